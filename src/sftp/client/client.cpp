@@ -111,13 +111,19 @@ Pending<void> begin_change(const std::shared_ptr<PathGuard>& guard, Exchange& ex
     };
 }
 
-// Opens only a file that exists, and doesn't empty it: otherwise another account's link could have a file
-// made or emptied elsewhere.
-Pending<std::string> begin_open_guarded(PathGuard& guard, const std::string& path, OpenMode mode) {
-    const auto flags = open_flags(mode) & ~(open_flag::create | open_flag::truncate);
-    return guard.begin_open(path, [flags](const std::string& at) {
-        return make_packet(PacketType::open, at, flags, Attributes{});
-    });
+PathGuard::Opening opening_with(std::uint32_t flags) {
+    return [flags](const std::string& at) { return make_packet(PacketType::open, at, flags, Attributes{}); };
+}
+
+// Opens only a file that exists, and empties it only once it is certain which one it is: otherwise another
+// account's link could have a file made or emptied elsewhere. FSETSTAT doesn't serve to empty it, since some
+// servers refuse that, or say that they did it and didn't.
+Answer<std::string> open_guarded(PathGuard& guard, const std::string& path, OpenMode mode,
+                                 const std::stop_token& stop) {
+    const auto flags = open_flags(mode) & ~open_flag::create;
+    const auto harmless = opening_with(flags & ~open_flag::truncate);
+    return flags & open_flag::truncate ? guard.open_and_change(path, harmless, opening_with(flags), stop)
+                                       : guard.begin_open(path, harmless)(stop);
 }
 
 } // namespace
@@ -147,7 +153,7 @@ void SftpClient::guard_paths(std::uint32_t person) {
 
 std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
     auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
-    client->guard_ = guard_ ? guard_ : refusing_guard_;
+    client->guard_ = (guard_ ? guard_ : refusing_guard_)->another();
     return client;
 }
 
@@ -256,13 +262,9 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
     if (mode != OpenMode::read)
         change.emplace(path);
     if (guard_ && mode != OpenMode::create_new) {
-        auto handle = begin_open_guarded(*guard_, path, mode)(stop);
-        if (handle) {
-            RemoteFile file(exchange_, *std::move(handle), limits_, std::move(change));
-            if (mode == OpenMode::create_or_truncate)
-                TRY(file.set_stat({.size = 0}, stop));
-            return file;
-        }
+        auto handle = open_guarded(*guard_, path, mode, stop);
+        if (handle)
+            return RemoteFile(exchange_, *std::move(handle), limits_, std::move(change));
         if (mode == OpenMode::read || !handle.error().is(StatusCode::no_such_file))
             return Fail(handle.error());
         mode = OpenMode::create_new;
@@ -287,7 +289,7 @@ Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attribut
 
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
     if (guard_)
-        return [handle = begin_open_guarded(*guard_, path, OpenMode::read), exchange = exchange_,
+        return [handle = guard_->begin_open(path, opening_with(open_flag::read)), exchange = exchange_,
                 limits = limits_](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
             return RemoteFile(exchange, TRY(handle(stop)), limits);
         };

@@ -39,7 +39,7 @@ Answer<std::optional<std::string>> PathGuard::link_target(Exchange::Request& rea
 // new belongs to what was opened. OpenSSH's server answers one request after the other, and other threads'
 // requests can't come between.
 PathGuard::Requests PathGuard::ask_where(const Bytes& opening) {
-    const std::size_t count = descriptors_;
+    const std::size_t count = *descriptors_;
     std::vector<Bytes> packets;
     const auto look = [&] {
         for (std::size_t number = 0; number < count; ++number)
@@ -67,7 +67,7 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
         }
         if (taken < count)
             return Opened{std::move(opened), {}, {}};
-        descriptors_ = count * 4;
+        *descriptors_ = count * 4;
     }
 }
 
@@ -172,6 +172,32 @@ Pending<std::string> PathGuard::begin_open(const std::string& path, Opening open
         auto opened = TRY(guard->open_meant(std::move(requests), path, opening, stop));
         return TRY(std::move(opened.request).take(stop)).handle();
     };
+}
+
+bool PathGuard::does_without(const std::string& path, const std::stop_token& stop) {
+    if (person_)
+        return false;
+    const auto place = place_of(path, stop);
+    return place && place->folder && place->folder->opened.real_path.empty();
+}
+
+Answer<std::string> PathGuard::open_and_change(const std::string& path, const Opening& harmless,
+                                               const Opening& changing, const std::stop_token& stop) {
+    std::optional opened = open_meant(ask_where(harmless(path)), path, harmless, stop);
+    auto way = path;
+    if (*opened) {
+        way = (*opened)->way;
+    } else {
+        // Some servers that keep no real files know only openings that replace one.
+        const auto& error = opened->error();
+        const bool may_differ = error.kind == SftpError::Kind::status && !error.is(StatusCode::no_such_file);
+        if (!may_differ || !does_without(path, stop))
+            return Fail(error);
+    }
+    // Some servers let a file be open for writing only once.
+    if (!*opened || (*opened)->real_path.empty())
+        opened.reset();
+    return TRY(exchange_->call(changing(way), stop)).handle();
 }
 
 Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_token& stop) {

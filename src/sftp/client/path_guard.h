@@ -46,9 +46,21 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     PathGuard(std::shared_ptr<Exchange> exchange, std::optional<std::uint32_t> person)
         : exchange_(std::move(exchange)), person_(person) {}
 
+    // For work in a folder of its own. A guard keeps only its last folder open, and work in several that
+    // shared one would open them again and again.
+    std::shared_ptr<PathGuard> another() const {
+        auto guard = std::make_shared<PathGuard>(exchange_, person_);
+        guard->descriptors_ = descriptors_;
+        return guard;
+    }
+
     Answer<Place> place_of(const std::string& path, const std::stop_token& stop);
     // Gives the handle, which the caller must close.
     Pending<std::string> begin_open(const std::string& path, Opening opening);
+    // The same for an opening that changes the file. It is done only once a harmless one has shown that the
+    // path leads to the file that is meant.
+    Answer<std::string> open_and_change(const std::string& path, const Opening& harmless,
+                                        const Opening& changing, const std::stop_token& stop);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
     // Where the path leads without its links.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
@@ -73,7 +85,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
 
     const std::shared_ptr<Exchange> exchange_;
     const std::optional<std::uint32_t> person_;
-    std::atomic<std::size_t> descriptors_ = 16; // how many descriptor numbers ask_where looks at
+    // How many descriptor numbers ask_where looks at
+    std::shared_ptr<std::atomic<std::size_t>> descriptors_ = std::make_shared<std::atomic<std::size_t>>(16);
     // Requests that are under way together share this open folder.
     Guarded<std::weak_ptr<const HeldFolder>> last_folder_{Rank::sftp_client};
 };

@@ -18,14 +18,14 @@ JobRun::~JobRun() {
 }
 
 Found JobRun::remote_status(const std::string& path, Links links) {
-    const auto known = asked_ahead ? asked_ahead->status(sftp, path, links, stalled) : std::nullopt;
+    const auto known = asked_ahead ? asked_ahead->status(session_client, path, links, stalled) : std::nullopt;
     has_old_status = known.has_value();
     found_nothing_before = known && !*known;
     return known ? *known : velith::sftp::remote_status(*sftp, path, links, stalled);
 }
 
 Answer<RemoteFile> JobRun::open_source() {
-    if (auto source = asked_ahead ? asked_ahead->source(sftp, stalled) : std::nullopt)
+    if (auto source = asked_ahead ? asked_ahead->source(session_client, stalled) : std::nullopt)
         return *std::move(source);
     // The status is asked again if the last one was an early answer: a pipe may have taken the file's place
     // since, and opening that would block the server's process for ever.

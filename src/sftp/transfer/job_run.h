@@ -44,9 +44,10 @@ struct JobRun {
     FileStatus source;    // as the conflict check has found it
     bool is_save = false; // by another program, so that the server's file is new and not a copy
     std::shared_ptr<SftpClient> sftp;
-    std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was asked before the run
-    bool has_old_status = false;             // the last status came from `asked_ahead`
-    bool found_nothing_before = false;       // there was no file at the destination, and may be one by now
+    std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one that refuses links
+    std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run
+    bool has_old_status = false;                // the last status came from `asked_ahead`
+    bool found_nothing_before = false;          // there was no file at the destination, and may be one by now
     SharedQueueState queue;
     shell::App app;
     TransferActivity activity;

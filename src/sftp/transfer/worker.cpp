@@ -54,6 +54,7 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
     return std::shared_ptr<JobRun>(new JobRun{.job = job.record,
                                               .owns_destination = job.owns_destination,
                                               .sftp = *client,
+                                              .session_client = *client,
                                               .asked_ahead = std::move(asked_ahead),
                                               .queue = queue,
                                               .app = state->app,
@@ -166,7 +167,7 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             run->sftp = run->sftp->refusing_links();
         auto ending = run_watched(run, job_id, stall_limit.time);
         if (on_completed && ending.status == JobStatus::Completed)
-            on_completed(*run->sftp);
+            on_completed(*run->session_client);
         record(*queue->lock(), job_id, std::move(ending));
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);

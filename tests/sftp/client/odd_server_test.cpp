@@ -87,6 +87,24 @@ TEST_F(OddServer, AHandleThatComesTooLateIsClosed) {
     EXPECT_EQ(server.await(PacketType::close).subject(), "late");
 }
 
+TEST_F(OddServer, WorkInSeveralFoldersOpensEachOnlyOnce) {
+    for (const bool is_root : {false, true}) {
+        ScriptedSftpServer server;
+        const auto client = server.client();
+        if (is_root)
+            client->guard_paths(1000);
+        const std::pair<std::string, std::shared_ptr<SftpClient>> works[] = {
+            {path("a"), client->refusing_links()}, {path("b"), client->refusing_links()}};
+        std::vector<Pending<void>> removals;
+        for (int i = 0; i < 3; ++i)
+            for (const auto& [at, within] : works) {
+                std::filesystem::create_directory(at);
+                removals.push_back(within->begin_remove(at + "/file"));
+            }
+        EXPECT_EQ(server.requests(PacketType::opendir).size(), 2u);
+    }
+}
+
 TEST_F(OddServer, HangingUpWakesAListingWithSixteenRequestsUnderWay) {
     ScriptedSftpServer server(silent_on(PacketType::readdir));
     const auto client = server.client();

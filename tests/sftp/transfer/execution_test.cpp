@@ -96,46 +96,93 @@ TEST_F(Transfers, AFileThatAFullDiskHasLeftEmptyDoesNotPassForTheNewerOne) {
     EXPECT_EQ(content_of(there_ / "a"), "text");
 }
 
-TEST_F(Transfers, AServerThatSetsNoDatesGetsItsFilesAllTheSame) {
-    ScriptedSftpServer undated([](SftpRequest& request) {
-        return request.type == PacketType::fsetstat ? std::optional(request.status(StatusCode::unsupported))
-                                                    : std::nullopt;
-    });
-    open_session("u", undated.client());
-    put(here_ / "a", "text", 1'000'000);
-    EXPECT_EQ(run(job("1", Upload, "a", {}, "u")), "completed");
-    EXPECT_EQ(content_of(there_ / "a"), "text");
+TEST_F(Transfers, AServerThatSetsNothingOfAnOpenFileGetsItsFilesAllTheSame) {
+    const auto answer_to = [](PacketType type, StatusCode code) {
+        return [=](SftpRequest& request) {
+            return request.type == type ? std::optional(request.status(code)) : std::nullopt;
+        };
+    };
+    // As where no files lie behind it: it doesn't write on in an old one.
+    const auto replaces_only = [](SftpRequest& request) -> std::optional<Bytes> {
+        constexpr std::uint32_t write = 2, truncate_or_exclusive = 16 | 32;
+        auto fields = request.fields();
+        if (request.type == PacketType::readlink || request.type == PacketType::fsetstat)
+            return request.status(StatusCode::unsupported);
+        if (request.type != PacketType::open || fields.text().empty())
+            return std::nullopt;
+        const auto flags = fields.number<std::uint32_t>();
+        return flags & write && !(flags & truncate_or_exclusive)
+                   ? std::optional(request.status(StatusCode::unsupported))
+                   : std::nullopt;
+    };
+    const std::pair<const char*, ScriptedSftpServer::Script> servers[] = {
+        {"refuses", answer_to(PacketType::fsetstat, StatusCode::unsupported)},
+        {"only says so", answer_to(PacketType::fsetstat, StatusCode::ok)},
+        {"replaces only", replaces_only}};
+    for (const auto& [name, script] : servers) {
+        SCOPED_TRACE(name);
+        ScriptedSftpServer server(script);
+        open_session(name, server.client());
+        put(here_ / name, "a long text", 1'000'000);
+        EXPECT_EQ(run(job(name, Upload, name, {}, name)), "completed");
+        EXPECT_EQ(content_of(there_ / name), "a long text");
+        put(here_ / name, "short", 1'000'001);
+        const auto again = std::string(name) + " again";
+        EXPECT_EQ(run(job(again, Upload, name, ConflictPolicy::Overwrite, name)), "completed");
+        EXPECT_EQ(content_of(there_ / name), "short");
+    }
 }
 
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
-    queue_.on_upload([](const TransferJob&) { return [](SftpClient&) {}; });
+    std::optional<std::uint64_t> size_after;
+    queue_.on_upload([&](const TransferJob& upload) {
+        return [&, path = upload.remotePath](SftpClient& client) {
+            const auto status = client.stat(path);
+            size_after = status ? status->size : std::nullopt;
+        };
+    });
     put(here_ / "a", "saved by a slow clock", 1'000'000);
     EXPECT_EQ(run(job("1", Upload, "a")), "completed");
     EXPECT_GT(date_of(there_ / "a"), std::time(nullptr) - 60);
+
+    // In a folder that the user may enter but not read, the new file is still known.
+    const support::SftpServer other(support::SftpServerProcess::as_nobody);
+    open_session("n", other.client);
+    ::chmod((there_ / "a").c_str(), 0666);
+    ::chmod(there_.path().c_str(), 0711);
+    put(here_ / "a", "saved again");
+    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Overwrite, "n")), "completed");
+    EXPECT_EQ(size_after, 11u);
 }
 
 // Whoever may write to the folder can put a link there also after velith has looked for one.
 TEST_F(Transfers, AnOverwritingUploadReplacesNothingElsewhere) {
     namespace fs = std::filesystem;
-    for (const auto& [place, target] : {std::pair{"shared", "home"}, {"shared/a", "../home/a"}}) {
+    const std::tuple<const char*, const char*, int> swaps[] = {{"shared", "home", 1},
+                                                               {"shared", "home", 2},
+                                                               {"shared/a", "../home/a", 1},
+                                                               {"shared/a", "../home/a", 2}};
+    for (const auto& [place, target, before_open] : swaps) {
+        const auto id = fmt::format("{} {}", place, before_open);
+        SCOPED_TRACE(id);
         fs::create_directories(there_ / "shared");
         fs::create_directories(there_ / "home");
         put(there_ / "shared/a", "old");
         put(there_ / "home/a", "own");
-        put(here_ / "a", "new");
-        std::atomic<bool> is_swapped = false;
+        put(here_ / "a", "newer");
+        std::atomic<int> opens_left = before_open;
         ScriptedSftpServer server([&, place = place, target = target](SftpRequest& request) {
-            if (request.type == PacketType::open && !is_swapped.exchange(true)) {
+            if (request.type == PacketType::open && --opens_left == 0) {
                 fs::remove_all(there_ / place);
                 fs::create_symlink(target, there_ / place);
             }
             return std::nullopt;
         });
-        open_session(place, server.client());
-        auto upload = job(place, Upload, "a", ConflictPolicy::Overwrite, place);
+        open_session(id, server.client());
+        auto upload = job(id, Upload, "a", ConflictPolicy::Overwrite, id);
         upload.remotePath = there_ / "shared/a";
         EXPECT_TRUE(run(upload).starts_with("failed: "));
-        EXPECT_TRUE(is_swapped);
+        EXPECT_LE(opens_left, 0);
         EXPECT_EQ(content_of(there_ / "home/a"), "own");
         fs::remove_all(there_ / "shared");
     }

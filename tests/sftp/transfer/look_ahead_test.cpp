@@ -140,6 +140,19 @@ TEST_F(LookAheads, AFileThatHasJustAppearedThereIsAskedAbout) {
     EXPECT_EQ(content_of(there_ / "a"), "old");
 }
 
+TEST_F(LookAheads, AnOverwritingUploadTakesTheEarlyAnswerToo) {
+    put(here_ / "a", "new");
+    put(there_ / "a", "old one");
+    queue_behind_two({job("1", Upload, "a", ConflictPolicy::Overwrite)});
+    until([&] { return questions_about(there_ / "a") == 1; });
+    support::settle(*sessions_.get_active_sftp("s").value());
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "completed");
+    const auto looks = server_.requests(PacketType::lstat);
+    // Once ahead, and once right before it is written.
+    EXPECT_EQ(std::ranges::count(looks, (there_ / "a").native(), &SftpRequest::subject), 2);
+}
+
 TEST_F(LookAheads, ThirtyTwoFilesAreOpenAheadForTwoSeconds) {
     std::vector<TransferJob> jobs;
     for (int i = 0; i < 100; ++i) {
