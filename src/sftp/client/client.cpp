@@ -2,6 +2,7 @@
 
 #include "sftp/client/exchange.h"
 #include "sftp/client/path_guard.h"
+#include "sftp/paths/paths.h"
 
 namespace velith::sftp {
 
@@ -190,6 +191,23 @@ Answer<std::string> SftpClient::real_path(const std::string& path, const std::st
     if (names.empty())
         return Fail(senseless_answer());
     return std::move(names.front().name);
+}
+
+Answer<std::string> SftpClient::path_without_links(const std::string& path, const std::stop_token& stop) {
+    // All is asked together, so that this takes one round trip wherever the server resolves links.
+    const auto plain = guard_ ? std::nullopt : normalize_absolute_path(path);
+    std::vector<Pending<Attributes>> on_path;
+    for (std::size_t end = 0; plain && end != plain->npos;) {
+        end = plain->find('/', end + 1);
+        on_path.push_back(begin_lstat(plain->substr(0, end)));
+    }
+    auto real = TRY(real_path(path, stop));
+    if (real != plain)
+        return real;
+    for (auto& asked : on_path)
+        if (const auto entry = asked(stop); entry && entry->is_link())
+            return refusing_guard_->follow_any(path, stop);
+    return real;
 }
 
 Answer<std::string> SftpClient::follow(const std::string& path, const std::stop_token& stop) {

@@ -69,7 +69,9 @@ class SftpClient {
     void close();
 
     Answer<std::string> real_path(const std::string& path, const std::stop_token& stop = {});
-    // The same, but a guard refuses a path that another account's link leads elsewhere.
+    // The same also for a server that only tidies a path. Changes take no path with a link in it.
+    Answer<std::string> path_without_links(const std::string& path, const std::stop_token& stop = {});
+    // As real_path(), but a guard refuses a path that another account's link leads elsewhere.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop = {});
     // Without "." and "..".
     Answer<std::vector<DirEntry>> read_dir(const std::string& path, const std::stop_token& stop = {});

@@ -9,7 +9,6 @@ namespace velith::sftp {
 
 namespace {
 
-constexpr int most_links = 40; // as in Linux
 constexpr std::size_t longest_shown = 1024;
 
 SftpError diverted(std::string text) {
@@ -95,7 +94,7 @@ Answer<PathGuard::Opened> PathGuard::open_meant(Requests requests, const std::st
     return opened;
 }
 
-Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_left,
+Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
                                             const std::stop_token& stop) {
     Target at{"/", TRY(lstat("/", stop))};
     for (const auto piece : text::split(path, '/')) {
@@ -109,15 +108,16 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_
         Target next{remote_child_path(at.path, piece), {}};
         next.attributes = TRY(lstat(next.path, stop));
         if (next.attributes.is_link()) {
-            if (links_left-- == 0)
+            if (walk.links_left-- == 0)
                 return Fail(SftpError{SftpError::Kind::status, "Too many links", StatusCode::failure});
             auto readlink = exchange_->ask(make_packet(PacketType::readlink, next.path));
             const auto target = TRY(link_target(readlink, stop)).value_or("");
-            const auto end = TRY(follow(target.starts_with('/') ? target : remote_child_path(at.path, target),
-                                        links_left, stop));
+            const auto end = TRY(
+                follow(target.starts_with('/') ? target : remote_child_path(at.path, target), walk, stop));
             const auto& owner = next.attributes.owner;
-            if (!owner || (owner->uid != 0 && owner->uid != person_ &&
-                           (!end.attributes.owner || owner->uid != end.attributes.owner->uid)))
+            if (!walk.takes_any_link &&
+                (!owner || (owner->uid != 0 && owner->uid != person_ &&
+                            (!end.attributes.owner || owner->uid != end.attributes.owner->uid))))
                 return Fail(diverted(text::without_controls(
                     fmt::format("{} does not follow another account's link to what is not its own. {} "
                                 "leads to {}: use that path.",
@@ -131,8 +131,13 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_
 }
 
 Answer<std::string> PathGuard::follow(const std::string& path, const std::stop_token& stop) {
-    int links_left = most_links;
-    return TRY(follow(TRY(absolute(path, stop)), links_left, stop)).path;
+    Walk walk;
+    return TRY(follow(TRY(absolute(path, stop)), walk, stop)).path;
+}
+
+Answer<std::string> PathGuard::follow_any(const std::string& path, const std::stop_token& stop) {
+    Walk walk{.takes_any_link = true};
+    return TRY(follow(TRY(absolute(path, stop)), walk, stop)).path;
 }
 
 Answer<std::string> PathGuard::absolute(const std::string& path, const std::stop_token& stop) {

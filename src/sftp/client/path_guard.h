@@ -64,11 +64,18 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
     // Where the path leads without its links.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
+    // The same, whoever has made the links.
+    Answer<std::string> follow_any(const std::string& path, const std::stop_token& stop);
 
   private:
     struct Target {
         std::string path; // without links
         Attributes attributes;
+    };
+
+    struct Walk {
+        bool takes_any_link = false;
+        int links_left = 40; // as in Linux
     };
 
     using Requests = std::vector<Exchange::Request>;
@@ -79,7 +86,9 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     Answer<Opened> find_descriptor(Requests requests, const Bytes& opening, const std::stop_token& stop);
     Answer<Opened> open_meant(Requests requests, const std::string& path, const Opening& opening,
                               const std::stop_token& stop);
-    Answer<Target> follow(const std::string& path, int& links_left, const std::stop_token& stop);
+    // Whether this host can't tell what is open, so that any client but root's does without.
+    bool does_without(const std::string& path, const std::stop_token& stop);
+    Answer<Target> follow(const std::string& path, Walk& walk, const std::stop_token& stop);
     Answer<std::string> absolute(const std::string& path, const std::stop_token& stop);
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
 

@@ -76,6 +76,32 @@ TEST_F(Changes, HitNothingElsewhereWhenALinkHasTakenAFoldersPlace) {
     EXPECT_EQ(status_of("home/file").st_mode, S_IFREG | 0644u);
 }
 
+// Some servers only tidy a path when they are asked where it leads.
+TEST_F(Changes, ReachALinkedFolderThatWasListedWhateverTheServerKnowsOfLinks) {
+    fs::create_directories(path("real/folder/inner"));
+    fs::create_directory(path("links"));
+    fs::create_directory_symlink("../links/on", path("links/site"));
+    fs::create_directory_symlink(path("real/folder"), path("links/on"));
+    ::lchown(path("links/on").c_str(), 1001, 1001);
+    ScriptedSftpServer tidying([](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::realpath)
+            return std::nullopt;
+        return request.names({{fs::path(request.subject()).lexically_normal()}});
+    });
+    for (const auto& client : {server_.client, tidying.client()}) {
+        use(client);
+        for (const auto& [listed, real] : {std::pair{"links/site", "real/folder"},
+                                           {"links/site/inner", "real/folder/inner"},
+                                           {"real", "real"}}) {
+            put(std::string(real) + "/file");
+            const auto listing = json::read<SftpDirListing>(call("sftp_list_dir", path(listed))).value();
+            EXPECT_EQ(listing.path, path(real));
+            EXPECT_EQ(call("sftp_delete", listing.path + "/file"), "null");
+            EXPECT_FALSE(fs::exists(path(real) + "/file"));
+        }
+    }
+}
+
 TEST_F(Changes, PermissionsAreNotChangedThroughSomebodyElsesLink) {
     put("file");
     for (const uid_t owner : {0, 1001}) {
