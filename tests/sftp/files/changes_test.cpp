@@ -22,6 +22,7 @@ TEST_F(Changes, NothingThatExistsIsReplaced) {
               "Failed to rename: IO error: Failed to rename: Failure");
     EXPECT_EQ(tree(), (Names{"old", "folder", "folder/moved"}));
     EXPECT_EQ(content_of("old"), "kept");
+    support::settle(*server_.client);
     EXPECT_EQ(server_.process.open_below(folder.path()), 0u);
 }
 
