@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { allowOnce, connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
 import { openWindow, until } from './driver.mjs'
 import { choose, dialogIsGone, fromRowMenu } from './lists.mjs'
-import { focusIsIn, hasPrompt, pick, press } from './person.mjs'
+import { focusIsIn, hasPrompt, pick, press, pressNotice } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn, trustArgument } from './stand-in.mjs'
@@ -134,7 +134,7 @@ test('a server that moves gives agents no more than they had, and the limits of 
     await fromRowMenu(window, 'web', 'Move to…')
     const calls = await window.watchCalls()
     await window.click('button', 'Move')
-    await window.click('button', 'Show')
+    await pressNotice(window, 'Show')
     return (await calls()).map(([name, args]) => [name, JSON.stringify(args)])
   }
   await move()

@@ -18,10 +18,10 @@ import {
   focusIsOn,
   focusOf,
   hasPrompt,
-  holdNotices,
   pick,
   pointer,
   press,
+  pressNotice,
   shows,
   step,
   storeHost,
@@ -609,10 +609,8 @@ test('agents work as another user than usual only once somebody has signed in fo
   const { client, use } = await connectAgent(await letAgentsIn(window, 'Climber'))
   const whoAmI = () => use('run_command', { server: bare, command: 'id -un' })
   assert.match(await whoAmI(), /^!The user has not signed in to "bare" for agents/)
-  await holdNotices(window)
   const opened = use('open_terminal', { server: bare })
-  await window.click('button', 'Show')
-  await holdNotices(window, false)
+  await pressNotice(window, 'Show')
   await window.sees('The AI agent Climber has opened this tab')
   await signInAs('root')
   await opened

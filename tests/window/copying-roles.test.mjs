@@ -6,7 +6,7 @@ import { act, newPeople, standIn } from '../sync/people.mjs'
 import { dragToVault } from './desktop.mjs'
 import { openWindow, until } from './driver.mjs'
 import { choose, rowsAre } from './lists.mjs'
-import { press } from './person.mjs'
+import { press, pressNotice } from './person.mjs'
 import { addHost, chooseServer, signUp } from './server-account.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
 
@@ -123,6 +123,6 @@ test('a maintainer copies between teams what a policy allows, and a policy that 
   await choose(window, 'To', 'maintainers')
   await window.sees('Both members of maintainers can read it.')
   await window.click('button', 'Copy')
-  await window.click('button', 'Show')
+  await pressNotice(window, 'Show')
   await rowsAre(window, 'for maintainers', 'for viewers*')
 })

@@ -16,6 +16,7 @@ import {
   focusIsIn,
   hasPrompt,
   press,
+  pressNotice,
   shows,
   storeHost,
 } from './person.mjs'
@@ -117,7 +118,7 @@ test('a moved host keeps its terminal, which finds it again, and whose log ends 
   await window.sees('1 host. Both members of Ops can read it.')
   await window.click('button', 'Move')
   await window.sees('1 host is in Ops now') // an earlier notice can still be there, with the same button
-  await window.click('button', 'Show')
+  await pressNotice(window, 'Show')
   await rowsAre(window, 'db', 'web*')
   await logIs('stopped')
 
@@ -165,7 +166,7 @@ test('a key is copied from the vault page, and an identity moved, and both are s
     await window.sees(`${goes}. Both members of Ops can read it.`)
     await window.click('button', item.split(' ')[0])
     await window.sees(`${goes} is in Ops now`)
-    await window.click('button', 'Show')
+    await pressNotice(window, 'Show')
     await rowsAre(window, ...there)
     await switchTo('Personal')
   }

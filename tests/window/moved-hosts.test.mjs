@@ -10,7 +10,7 @@ import { freePort, openWindow, until } from './driver.mjs'
 import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { fromRowMenu, rowsAre } from './lists.mjs'
-import { changeSetting, focusIsOn, press, storeHost, stripIs, write } from './person.mjs'
+import { changeSetting, focusIsOn, press, pressNotice, storeHost, stripIs, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
@@ -71,7 +71,7 @@ test('files, texts, programs, transfers and forwards go on, and find the host ag
   await fromRowMenu(window, 'lab', 'Move to…')
   await window.sees('1 host. Both members of Ops can read it.')
   await window.click('button', 'Move')
-  await window.click('button', 'Show')
+  await pressNotice(window, 'Show')
   await rowsAre(window, 'lab*')
   await window.click('button', 'Show transfers')
   await panelShows(window, /^large .* of 2\.9 MB/)

@@ -180,6 +180,17 @@ export const holdNotices = (window, isHeld = true) =>
     document.dispatchEvent(new Event('visibilitychange'))
   }, isHeld)
 
+/** Presses a notice's button from within the page: the driver can be slower than the notice, which goes by itself. */
+export const pressNotice = (window, name) =>
+  until(() =>
+    window.run(name => {
+      const buttons = [...document.querySelectorAll('section[aria-label^=Notifications] button')]
+      const button = buttons.find(({ textContent }) => textContent === name)
+      button?.click()
+      return button !== undefined
+    }, name),
+  )
+
 export const pointer = {
   /** Moves to a place in an element, given in parts of its width and height. */
   async moveTo(window, selector, [across, down] = [0.5, 0.5]) {

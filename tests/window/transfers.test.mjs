@@ -81,6 +81,8 @@ test('an upload shows its pace, pauses, lets one browse, outlasts the page and i
   await window.click('button', 'Resume')
   await panelShows(window, running)
 
+  // Without the pointer on it, the panel would go some seconds after the end.
+  await pointer.moveTo(window, '[aria-label=Transfers]', [0.5, 0.95])
   line.rate.up = Infinity
   await panelShows(window, /^large Checking the copy$/)
   line.rate.down = Infinity
