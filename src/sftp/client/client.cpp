@@ -4,6 +4,8 @@
 #include "sftp/client/path_guard.h"
 #include "sftp/paths/paths.h"
 
+#include <climits>
+
 namespace velith::sftp {
 
 namespace {
@@ -195,7 +197,8 @@ Answer<std::string> SftpClient::real_path(const std::string& path, const std::st
 
 Answer<std::string> SftpClient::path_without_links(const std::string& path, const std::stop_token& stop) {
     // All is asked together, so that this takes one round trip wherever the server resolves links.
-    const auto plain = guard_ ? std::nullopt : normalize_absolute_path(path);
+    // No real path is longer than PATH_MAX, and for a hostile server's there would be requests without end.
+    const auto plain = guard_ || path.size() > PATH_MAX ? std::nullopt : normalize_absolute_path(path);
     std::vector<Pending<Attributes>> on_path;
     for (std::size_t end = 0; plain && end != plain->npos;) {
         end = plain->find('/', end + 1);

@@ -112,6 +112,8 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
                 return Fail(SftpError{SftpError::Kind::status, "Too many links", StatusCode::failure});
             auto readlink = exchange_->ask(make_packet(PacketType::readlink, next.path));
             const auto target = TRY(link_target(readlink, stop)).value_or("");
+            if (target.empty())
+                return Fail(senseless_answer()); // else the link would seem to lead to its own folder
             const auto end = TRY(
                 follow(target.starts_with('/') ? target : remote_child_path(at.path, target), walk, stop));
             const auto& owner = next.attributes.owner;
@@ -200,9 +202,14 @@ Answer<std::string> PathGuard::open_and_change(const std::string& path, const Op
             return Fail(error);
     }
     // Some servers let a file be open for writing only once.
-    if (!*opened || (*opened)->real_path.empty())
+    if (!*opened || !(*opened)->real_path.starts_with('/'))
         opened.reset();
-    return TRY(exchange_->call(changing(way), stop)).handle();
+    auto changed = exchange_->ask(changing(way));
+    (void)TRY(TRY(changed.wait(stop))->handle());
+    // Some servers set a file's date by the name that it was opened with. That of the second opening is a
+    // descriptor's, whose number is soon another file's.
+    auto& kept = opened ? (*opened)->request : changed;
+    return TRY(std::move(kept).take(stop)).handle();
 }
 
 Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_token& stop) {

@@ -57,6 +57,7 @@ Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_f
         if (config.auto_) {
             config.auto_->lastDigest = digest;
             config.auto_->lastFile = name;
+            config.auto_->lastUnreadable.assign(unreadable.begin(), unreadable.end());
         }
         return {};
     }));
@@ -98,7 +99,9 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
     if (!is_whole_one_there)
         document = TRY(backup::build_document(*keys, *team_keys.lock(), user_id, contents, now));
     keys.unlock();
-    if (is_whole_one_there || (is_unchanged && document.unreadable == config.unreadable)) {
+    const bool lacks_no_fewer =
+        !document.unreadable.empty() && document.unreadable.size() >= settings.lastUnreadable.size();
+    if (is_whole_one_there || (is_unchanged && lacks_no_fewer)) {
         clear_leftovers(settings.folder, series, today);
         return note_unchanged(config_file, settings, document.unreadable, now);
     }

@@ -19,8 +19,10 @@ struct AutoConfig {
     // Of the last file that was written for this recipient.
     std::optional<std::string> lastDigest;
     std::optional<std::string> lastFile;
+    json::OmittedWhenEmpty<std::vector<std::string>> lastUnreadable; // the records that it lacks
 };
-BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, lastDigest, lastFile))
+BOOST_DESCRIBE_STRUCT(AutoConfig, (),
+                      (folder, enabledAt, recipient, authKey, lastDigest, lastFile, lastUnreadable))
 
 struct BackupConfig {
     std::uint32_t version = 0;

@@ -180,6 +180,8 @@ TEST_F(DailyRun, KeepsTheLastWholeBackupHoweverManyIncompleteOnesFollow) {
     EXPECT_TRUE(call("status").ends_with(R"("unreadable":["I"]})"));
 
     contents_.entries[1].encryptedCek = key;
+    // A backup by hand, which lacks nothing, says nothing of the automatic one.
+    record_backup(home_ / "data", user_, 40, {}).value();
     EXPECT_EQ(run(40, today + days(40)), "written 40");
     EXPECT_TRUE(config().unreadable.empty());
     EXPECT_TRUE(std::ranges::includes(files(), whole)); // its "I" may be gone from the vault by now
