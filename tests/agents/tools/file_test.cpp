@@ -25,6 +25,11 @@ class Files : public SharedServer {
         return text.starts_with("{") ? json::write(parsed(text)) : text;
     }
 
+    // Other tests have servers of the same name at the same time.
+    void signal_file_server(const std::string& signal) {
+        at_home("pkill -" + signal + " --ns $$ --nslist mnt -u anna -f internal-sftp");
+    }
+
     std::future<std::string> read_as_root() {
         return start_on("read_file", "/etc/shadow", {{"as_root", true}, {"max_bytes", 4}});
     }
@@ -96,8 +101,7 @@ TEST_F(Files, ThatFailHoldNothingUp) {
     EXPECT_TRUE(last_entry().starts_with("writeFile failed: Could not write"));
 
     // A session whose server has gone is opened anew.
-    EXPECT_EQ(run("kill $(ps -o pid=,args= -u anna | awk '/[i]nternal-sftp/ {print $1}')").substr(0, 5),
-              "exit_");
+    signal_file_server("TERM");
     EXPECT_TRUE(comes_true([&] { return get("list_directory", ".").starts_with("{"); }));
     EXPECT_EQ(take_all(prepare_host_event), 1u);
 }
@@ -118,7 +122,7 @@ TEST_F(Files, AreReachedAgainWhenTheirServerHasStalled) {
         const auto connection = runtime_.connections.reusable("web", agent_.owner_epoch);
         connection->sftp({}).value()->set_timeout(1s);
         // As a read of /proc/kmsg does to a server of root's.
-        at_home("kill -STOP $(ps -o pid=,args= -u anna | awk '/[i]nternal-sftp/ {print $1}')");
+        signal_file_server("STOP");
         EXPECT_EQ(call(), failure + "The host stopped responding");
         EXPECT_FALSE(call().starts_with("!"));
     }
