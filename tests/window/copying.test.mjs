@@ -191,4 +191,16 @@ test('a dialog that is open in another window writes nothing over a host that wa
   await other.sees('was moved to another vault meanwhile')
   const hosts = await window.call('host_list_cached')
   assert.equal(hosts.find(({ name }) => name === 'off').host, '127.0.0.1')
+
+  // The next new host goes where the person has it, and not to the team of the one that they have looked at.
+  const userId = await window.call('km_get_user_id')
+  const lastVaultIs = vault =>
+    until(async () => (await window.call('cache_load_local_user_state', { userId })).lastTeamId === vault)
+  await other.click('button', 'Cancel')
+  await dialogIsGone(other)
+  await lastVaultIs(null)
+  await other.click('button', 'Edit host')
+  await lastVaultIs(ops)
+  await other.click('button', 'Cancel')
+  await lastVaultIs(null)
 })

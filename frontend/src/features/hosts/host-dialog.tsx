@@ -41,7 +41,7 @@ import { createHost, hostTable, placeHosts, updateHost } from './store'
 import type { Host } from './types'
 import { useShownFolders } from './shown'
 import { currentUserId } from '../account/store'
-import { chooseTeam } from '../account/team-store'
+import { chooseTeam, useCurrentVault, useTeamStore, vaultName } from '../account/team-store'
 
 const topLevel = '-'
 
@@ -60,8 +60,15 @@ export function HostDialog({
   onClose: () => void
 }) {
   const folders = useShownFolders()
-  // The fields offer the folders, keys and jump hosts of the vault that is shown, so that has to be the host's own.
-  useEffect(() => host && chooseTeam(currentUserId(), host.teamId ?? null), [])
+  const { teamId } = useCurrentVault()
+  // The fields offer the folders, keys and jump hosts of the vault that is shown, so that has to be the host's own while
+  // the dialog is open. Left so, the next new host would go to that vault, and its password to a whole team.
+  useEffect(() => {
+    if (!host) return
+    const before = useTeamStore.getState().currentTeamId
+    chooseTeam(currentUserId(), host.teamId ?? null)
+    return () => chooseTeam(currentUserId(), before)
+  }, [])
   const [first] = useState(() =>
     host
       ? draftOf(host, stickyForwardsOf(host.id), sessionLogOf(host.id))
@@ -116,6 +123,14 @@ export function HostDialog({
           </>
         ) : (
           'New host'
+        )
+      }
+      description={
+        !host &&
+        teamId && (
+          <>
+            All members of <bdi>{vaultName(teamId)}</bdi> can read it.
+          </>
         )
       }
       error={error}
