@@ -146,8 +146,10 @@ test('a server that moves gives agents no more than they had, and the limits of 
 
   await shareHost(window, hostId, {})
   const calls = await move()
-  const at = (command, text) => calls.findIndex(([name, args]) => name === command && args.includes(text))
-  const limited = at('agents_update_labels', teamId)
+  // The server's answer about the first move changes the host's row too, without the team's id.
+  const at = (command, text = '') =>
+    calls.findIndex(([name, args]) => name === command && args.includes(text) && args.includes(teamId))
+  const limited = at('agents_update_labels')
   const stored = at('cache_execute_sql_batch', 'UPDATE cache_encrypted_host')
   assert.ok(limited >= 0 && limited < stored, `${limited} ${stored}`)
   assert.deepEqual(rightsOf((await state()).resolved[hostId].effective), ['ask', 'read'])

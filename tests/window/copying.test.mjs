@@ -14,6 +14,7 @@ import {
   enter,
   findHost,
   focusIsIn,
+  focusIsOn,
   hasPrompt,
   press,
   pressNotice,
@@ -192,15 +193,21 @@ test('a dialog that is open in another window writes nothing over a host that wa
   const hosts = await window.call('host_list_cached')
   assert.equal(hosts.find(({ name }) => name === 'off').host, '127.0.0.1')
 
-  // The next new host goes where the person has it, and not to the team of the one that they have looked at.
-  const userId = await window.call('km_get_user_id')
-  const lastVaultIs = vault =>
-    until(async () => (await window.call('cache_load_local_user_state', { userId })).lastTeamId === vault)
+  // Whoever has looked at a team's host makes the next one in their own vault all the same.
   await other.click('button', 'Cancel')
   await dialogIsGone(other)
-  await lastVaultIs(null)
   await other.click('button', 'Edit host')
-  await lastVaultIs(ops)
   await other.click('button', 'Cancel')
-  await lastVaultIs(null)
+  await dialogIsGone(other)
+  xdotool(
+    'windowactivate',
+    '--sync',
+    windowIds().find(id => id !== mainId),
+  )
+  await findHost(other, 'nowhere')
+  await other.click('button', 'New host')
+  await focusIsOn(other, 'Name')
+  assert.ok(
+    !(await other.run(() => document.querySelector('[role=dialog]').innerText.includes('members of'))),
+  )
 })
