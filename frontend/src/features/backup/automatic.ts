@@ -6,7 +6,7 @@ import { requireAccount } from '../records/records'
 import { reworded } from './failures'
 import { gather } from './gather'
 import { clearFailure, reportAndKeep } from './last-failure'
-import { missingText } from './missing'
+import { tellSaved } from './missing'
 import type { Passwords } from './password-fields'
 import { startChecks } from './schedule'
 import { noteStatus, refreshStatus } from './status'
@@ -30,11 +30,8 @@ export async function turnOn(userId: string, folder: string, { password, account
 
 export const makeFirstBackup = (userId: string, shownFolder: string) =>
   runAutoBackup(userId).then(({ fileName, unreadable }) => {
-    const title = 'Automatic backup is on'
     const saved = fileName ? `First backup saved as “${fileName}”.` : `Backups go to ${shownFolder}.`
-    const missing = missingText(unreadable)
-    if (missing) toast.warning(title, { description: `${missing}\n${saved}`, duration: Infinity })
-    else toast.success(title, { description: saved })
+    tellSaved('Automatic backup is on', saved, unreadable)
   }, reportAndKeep('Automatic backup is on, the first one failed'))
 
 export async function turnOff(userId: string) {

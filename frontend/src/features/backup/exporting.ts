@@ -1,12 +1,11 @@
 import { callCommand, download, saveText } from '@/bridge'
-import { toast } from '@/ui/notices'
 
 import { accountSecret } from '../account/account-secret'
 import type { BackupScope } from './counts'
 import { reworded } from './failures'
 import { gather } from './gather'
 import { clearFailure } from './last-failure'
-import { missingText } from './missing'
+import { tellSaved } from './missing'
 import type { Passwords } from './password-fields'
 import { clearReminder } from './reminder'
 import { isOpen, refreshStatus } from './status'
@@ -57,7 +56,7 @@ export const notDownloaded = 'The backup was not saved: your download folder is 
 /** False when it isn't saved. */
 export async function saveAsDownload(backup: SealedBackup): Promise<boolean> {
   try {
-    tellSaved(backup, await download(backup.name, new Blob([backup.contents], { type: 'application/json' })))
+    noteSaved(backup, await download(backup.name, new Blob([backup.contents], { type: 'application/json' })))
     return true
   } catch (failure) {
     console.error('[Backup] The download failed:', failure)
@@ -70,16 +69,12 @@ export async function saveAs(backup: SealedBackup): Promise<boolean> {
   const options = { title: 'Save the backup', defaultPath: backup.name, filters: backupFiles }
   const path = await saveText(backup.contents, options)
   if (path === null) return false
-  tellSaved(backup, path)
+  noteSaved(backup, path)
   return true
 }
 
-function tellSaved({ userId, count, exportedAt, unreadable }: SealedBackup, path: string) {
-  const title = `Backup of ${entries(count)} saved`
-  const saved = `Saved as “${path.split('/').at(-1)}”.`
-  const missing = missingText(unreadable)
-  if (missing) toast.warning(title, { description: `${missing}\n${saved}`, duration: Infinity })
-  else toast.success(title, { description: saved })
+function noteSaved({ userId, count, exportedAt, unreadable }: SealedBackup, path: string) {
+  tellSaved(`Backup of ${entries(count)} saved`, `Saved as “${path.split('/').at(-1)}”.`, unreadable)
   noteExport(userId, path)
   if (!isOpen(userId)) return
   clearFailure()

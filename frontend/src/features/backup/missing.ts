@@ -1,3 +1,4 @@
+import { toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
 import { useFingerprints } from '../fingerprints/store'
@@ -18,6 +19,13 @@ export function missingText(ids: readonly string[]): string {
   ]
     .filter(Boolean)
     .join('')
+}
+
+/** Tells of a backup that was saved. The notice stays until somebody has read what the backup lacks. */
+export function tellSaved(title: string, saved: string, unreadable: readonly string[]) {
+  const missing = missingText(unreadable)
+  if (missing) toast.warning(title, { description: `${missing}\n${saved}`, duration: Infinity })
+  else toast.success(title, { description: saved })
 }
 
 /** An entry has a name here only if it could be read before. */

@@ -140,11 +140,14 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
 export async function chosenIdentity(host: Host, isForAgent = false): Promise<string | undefined> {
   const typed = forNow.get(host.id)
   if (!typed || typed.loginDigest !== host.loginDigest) return rememberedLogin(host)
-  const mayServe = !isForAgent || (await isForAgents(host, typed))
+  const mayServe = !isForAgent || (await mayServeAgents(host, typed))
   return mayServe ? typed.identityId : rememberedLogin(host)
 }
 
-async function isForAgents(host: Host, { identityId, username, isForAgents }: LoginForNow): Promise<boolean> {
+async function mayServeAgents(
+  host: Host,
+  { identityId, username, isForAgents }: LoginForNow,
+): Promise<boolean> {
   if (!isForAgents && username !== (await usualUser(host))) return false
   if (identityId !== onceId(host.id)) return true
   // Another window loads what is typed there under the same id.
