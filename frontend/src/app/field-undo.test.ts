@@ -61,3 +61,18 @@ test('a field takes back only its own text, and not what the page has put there'
   press(address, 'z')
   expect(name.value).toBe('web')
 })
+
+test('a secret comes back when the person has changed it, and never once the page has cleared it', () => {
+  const [field] = put('<input data-secret>')
+  type(field, 'first second')
+  press(field, 'z')
+  expect(field.value).toBe('first ')
+  press(field, 'Z', true)
+  expect(field.value).toBe('first second')
+  field.value = ''
+  press(field, 'z')
+  expect(field.value).toBe('')
+  type(field, 'third')
+  for (let i = 0; i < 2; ++i) press(field, 'z')
+  expect(field.value).toBe('')
+})

@@ -1,11 +1,13 @@
 import { keysOf } from '@/features/settings/shortcuts'
 import { setText, textOf, type FieldText, type TextField } from '@/ui/edit-target'
+import { showsSecret } from '@/ui/secrets'
 
 interface History {
   past: FieldText[]
   future: FieldText[]
-  /** The kind of the last change, and how it left the field: typing on belongs to the same step. */
+  /** The kind of the last change: typing on belongs to the same step. */
   kind?: string | undefined
+  /** How the last change left the field. */
   left?: FieldText
 }
 
@@ -24,6 +26,11 @@ export function undoInFields() {
   const histories = new WeakMap<TextField, History>()
   let before: { field: TextField; text: FieldText } | undefined
 
+  /** A secret that the page has cleared or replaced since the last change doesn't come back. */
+  const historyOf = (field: TextField, { value }: FieldText) => {
+    const history = histories.get(field)
+    return showsSecret(field) && history?.left?.value !== value ? undefined : history
+  }
   const notePlace = (event: Event) => {
     const field = fieldOf(event)
     before = field && { field, text: textOf(field) }
@@ -31,7 +38,7 @@ export function undoInFields() {
   const noteChange = (event: Event) => {
     const field = fieldOf(event)
     if (!field || before?.field !== field) return
-    const history = histories.get(field) ?? { past: [], future: [] }
+    const history = historyOf(field, before.text) ?? { past: [], future: [] }
     histories.set(field, history)
     const { inputType, data } = event as InputEvent
     if (!goesOn(history, before.text, inputType, data))
@@ -41,7 +48,7 @@ export function undoInFields() {
   }
   const undo = (event: KeyboardEvent) => {
     const field = fieldOf(event)
-    const history = field && histories.get(field)
+    const history = field && historyOf(field, textOf(field))
     if (!history || field.readOnly || field.closest('[data-own-undo]')) return
     const keys = keysOf(event)
     const isUndo = keys === 'Ctrl+Z'
@@ -51,7 +58,7 @@ export function undoInFields() {
     const text = from.pop()
     if (!text) return
     to.push(textOf(field))
-    history.kind = undefined
+    Object.assign(history, { kind: undefined, left: text })
     setText(field, text)
   }
   addEventListener('beforeinput', notePlace, { capture: true })
