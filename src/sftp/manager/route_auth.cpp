@@ -67,8 +67,7 @@ Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::Decrypte
                                                            const vault::VaultManager& vault,
                                                            const SftpOpenSessionInput& input,
                                                            std::string_view caller) {
-    const auto admit = [&](const hosts::DecryptedSshHost& host,
-                           const ssh::Login& login) -> Result<void, AppError> {
+    const auto admit = [&](const hosts::DecryptedSshHost& host, ssh::Login& login) -> Result<void, AppError> {
         if (auto passes = ssh::require_hardware_key(input.hardwareKeyTeamIds.value, host, login.method, true);
             !passes)
             return Fail(SshError::AuthenticationFailed(passes.error()));

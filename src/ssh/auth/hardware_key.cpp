@@ -8,12 +8,14 @@
 namespace velith::ssh {
 
 Result<void, std::string> require_hardware_key(std::span<const std::string> team_ids,
-                                               const hosts::DecryptedSshHost& host,
-                                               const AuthMethodParams& method, bool for_files) {
+                                               const hosts::DecryptedSshHost& host, AuthMethodParams& method,
+                                               bool for_files) {
     if (!host.teamId || std::ranges::find(team_ids, *host.teamId) == team_ids.end())
         return {};
-    if (std::holds_alternative<SecurityKeyLogin>(method) && !for_files)
+    if (auto* security_key = std::get_if<SecurityKeyLogin>(&method); security_key && !for_files) {
+        security_key->password_needs_key = true;
         return {};
+    }
     log::warn("[SSH] Host of team {} needs a hardware key - refusing", *host.teamId);
     const auto* advice =
         for_files

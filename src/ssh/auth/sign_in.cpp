@@ -96,7 +96,8 @@ parse(const KeyLogin& login, const std::optional<DecryptionListener>& listener, 
 
 Result<Proof, SignInError> sign_in(SshConnection& connection,
                                    std::span<const std::shared_ptr<const SigningKey>> keys,
-                                   const SecureString* password, const std::stop_token& stop) {
+                                   const SecureString* password, const std::stop_token& stop,
+                                   bool password_needs_key) {
     std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
     SignInAnswer::Kind last{};
     std::string refusal;
@@ -134,7 +135,8 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
             // Some servers let everybody in without credentials; the others answer with their methods.
             if (TRY(is_in(connection.sign_in_with_nothing(stop))))
                 return Proof::none;
-        } else if (password && (takes("password") || takes("keyboard-interactive"))) {
+        } else if (password && (has_accepted_key || !password_needs_key) &&
+                   (takes("password") || takes("keyboard-interactive"))) {
             const auto* once = std::exchange(password, nullptr);
             if (TRY(is_in(takes("password") ? connection.sign_in_with_password(*once, stop)
                                             : connection.sign_in_by_questions(*once, stop))))
@@ -160,7 +162,8 @@ Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, co
                                                    const std::optional<SecurityKeyPrompts>& prompts) {
     const auto* password = password_of(login.method);
     SigningKeys keys;
-    if (const auto* security_key = std::get_if<SecurityKeyLogin>(&login.method)) {
+    const auto* security_key = std::get_if<SecurityKeyLogin>(&login.method);
+    if (security_key) {
         auto signer = prompts ? security_key_signer(*security_key, *prompts)
                               : Fail(std::string("A security key needs somebody to touch it."));
         if (!signer)
@@ -189,7 +192,8 @@ Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, co
     }
     if (!keys.empty())
         fault = KeyFault::refused;
-    if (TRY(sign_in(connection, keys, password, stop)) == Proof::password)
+    const bool password_needs_key = security_key && security_key->password_needs_key;
+    if (TRY(sign_in(connection, keys, password, stop, password_needs_key)) == Proof::password)
         signed_in.key_fault = fault;
     return signed_in;
 }

@@ -32,10 +32,12 @@ struct SignInError {
 enum class Proof : std::uint8_t { none, key, password };
 
 // Offers the keys in their order, then the password, as far as the server accepts these methods. Nothing is
-// offered twice. Gives what the server has accepted: the key if it wanted both.
+// offered twice. Gives what the server has accepted: the key if it wanted both. With `password_needs_key` the
+// password isn't sent before the server has accepted a key.
 Result<Proof, SignInError> sign_in(SshConnection& connection,
                                    std::span<const std::shared_ptr<const SigningKey>> keys,
-                                   const SecureString* password, const std::stop_token& stop);
+                                   const SecureString* password, const std::stop_token& stop,
+                                   bool password_needs_key = false);
 
 // The terminal whose page is told that a key is being decrypted, which can take seconds.
 struct DecryptionListener {

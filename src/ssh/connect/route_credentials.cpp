@@ -30,7 +30,7 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
                                                         const hosts::DecryptedSshHost& host,
                                                         const jump::Route& route) {
     const auto check_hardware_key = [&](const hosts::DecryptedSshHost& host,
-                                        const Login& login) -> Result<void, std::string> {
+                                        Login& login) -> Result<void, std::string> {
         if (auto passes = require_hardware_key(choice.hardware_key_team_ids, host, login.method, false);
             !passes)
             return Fail("Failed to connect: " + passes.error());

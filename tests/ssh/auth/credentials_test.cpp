@@ -133,7 +133,7 @@ TEST_F(Credentials, AreAHardwareKeyWhereATeamWantsOne) {
         "SFTP cannot sign in with a FIDO2 security key yet, so its hosts are open in the terminal only.";
     const std::string teams[] = {"t1", "t2"};
 
-    const struct {
+    struct {
         std::optional<std::string> team;
         AuthMethodParams method;
         std::string in_terminal;
@@ -149,7 +149,7 @@ TEST_F(Credentials, AreAHardwareKeyWhereATeamWantsOne) {
         {"t1", KeyLogin(), refused + "Sign in with a FIDO2 security key.", only_terminal},
     };
 
-    for (const auto& [team, method, in_terminal, for_files] : rows) {
+    for (auto& [team, method, in_terminal, for_files] : rows) {
         const DecryptedSshHost host{.name = "Web", .teamId = team};
         const auto refusal = [&](bool is_for_files) {
             const auto result = require_hardware_key(teams, host, method, is_for_files);

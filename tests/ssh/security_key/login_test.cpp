@@ -209,6 +209,28 @@ TEST_F(SecurityKeyLogins, FindAHiddenCredentialOnTheSecondOfTwoKeys) {
     EXPECT_EQ(take_events(), Texts{"PIN s1 blue 8"});
 }
 
+TEST_F(SecurityKeyLogins, SendNoPasswordWithoutTheKeyWhereATeamTakesHardwareKeysOnly) {
+    enrol(blue_, false);
+    load_entry("i1",
+               vault::Identity{.username = "anna", .password = SecureString("secret"), .ssh_key_id = "sk"});
+    const SshServer wants_both("KbdInteractiveAuthentication no\nAuthenticationMethods publickey,password");
+    output_of("cp " + server_.key_file() + ".pub " + wants_both.key_file() + ".pub");
+    const auto log_in_at = [&](const SshServer& server, const std::string& team_ids) {
+        auto of_team = host(hosts::SshHostAuthType::none);
+        of_team.port = static_cast<std::uint16_t>(server.port());
+        of_team.teamId = "t1";
+        load_host("h1", of_team);
+        const auto said =
+            connect("h1", "s1", R"(,"overrideIdentityId":"i1","hardwareKeyTeamIds":[)" + team_ids + "]");
+        call("ssh_disconnect", R"({"sessionId":"s1"})");
+        return said.starts_with('{') ? "signed in" : said;
+    };
+    EXPECT_EQ(log_in_at(wants_both, R"("t1")"), "signed in");
+    output_of("echo > " + server_.key_file() + ".pub");
+    EXPECT_EQ(log_in_at(server_, ""), "signed in");
+    EXPECT_EQ(log_in_at(server_, R"("t1")"), "Failed to connect: Authentication failed");
+}
+
 TEST_F(SecurityKeyLogins, TakeTurnsAndWithdrawTheirQuestion) {
     enrol(blue_, true);
     auto first = std::async([&] { return log_in(); });
