@@ -7,9 +7,9 @@ export interface Address {
 
 export const longestRoute = 8
 
-/** Whether the address is a local one, which means another machine in each network. */
+/** Whether the address or name is a local one, which means another machine in each network. */
 const isLocalAddress = (host: string) =>
-  /^(localhost$|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|169\.254\.|::1$|f[cd]..:|fe[89ab].:)/i.test(
+  /^([^.:\s]+$|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|169\.254\.|::1$|f[cd]..:|fe[89ab].:|.*\.(local|internal|home\.arpa)$)/i.test(
     host,
   )
 

@@ -37,6 +37,7 @@ const known: Known = {
     { id: 'id-old', host: 'OLD.lan', port: 22, username: 'ops' },
     { id: 'id-relay', host: 'relay1.lan', port: 22, username: 'ops' },
     { id: 'id-device', host: 'localhost', port: 2222, username: 'ops', jumpHostIds: ['id-relay'] },
+    { id: 'id-shop', host: 'shop', port: 22, username: 'ops', jumpHostIds: ['id-relay'] },
   ],
   keys: [{ entryId: 'id-stored', fingerprint: 'S' }, { entryId: 'id-identity' }],
 }
@@ -83,15 +84,18 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
     ['web=ops@web.lan', 'shop=ops@web.lan'],
   ],
   [
-    'behind another jump host, a local address is another machine',
+    'behind another jump host, a local address or name is another machine',
     [
       entry('device1', ['ProxyJump relay1.lan'], { hostname: 'localhost', port: 2222 }),
       entry('device2', ['ProxyJump relay2.lan'], { hostname: 'localhost', port: 2222 }),
+      entry('shop1', ['ProxyJump relay1.lan'], { hostname: 'shop' }),
+      entry('shop2', ['ProxyJump relay2.lan'], { hostname: 'shop' }),
       entry('behind1', ['ProxyJump device1']),
       entry('behind2', ['ProxyJump device2']),
     ],
     [
       'device2=ops@localhost:2222 via relay2.lan',
+      'shop2=ops@shop via relay2.lan',
       'behind1=ops@behind1.lan via id-device',
       'behind2=ops@behind2.lan via device2',
       'relay2.lan=ops@relay2.lan',
