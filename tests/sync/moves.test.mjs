@@ -138,7 +138,7 @@ test('nothing is kept aside of the keys and jump hosts that were to come along i
 
 test('what somebody makes in a team that has removed them comes into their own vault', async t => {
   for (const hearsFirst of ['the sync', 'the teams']) {
-    const { a, b, teamId } = await newScene(t)
+    const { a, b, teamId, id } = await newScene(t)
     const { entryId: secretId } = await a.entries.createEntry('identity', { label: 'own', username: 'root' })
     a.teamStore.chooseTeam(a.userId, teamId)
     const { entryId: ofTeam } = await a.entries.createEntry('identity', { label: 'ops', username: 'root' })
@@ -153,8 +153,9 @@ test('what somebody makes in a team that has removed them comes into their own v
     const withIdentity = { ...address, authType: 'identity' }
     await a.hosts.createHost({ ...withIdentity, name: 'db', identityId }, folder.id)
     await a.hosts.createHost({ ...withIdentity, name: 'log', identityId: ofTeam }, null)
-    // Like a duplicate of a teammate's host that names somebody's own password.
-    await a.hosts.createHost({ ...withIdentity, name: 'trap', identityId: secretId }, null)
+    // Like a duplicate of a teammate's host that names somebody's own password and jump host.
+    const trap = { ...withIdentity, name: 'trap', identityId: secretId, jumpHostIds: [id] }
+    await a.hosts.createHost(trap, null)
     await a.hosts.createHost({ ...address, name: 'mail', authType: 'password', password: 'new' }, folder.id)
     await a.fingerprints.upsertFingerprint({
       ...{ userId: a.userId, teamId, hostname: '10.0.0.3', port: 22 },
@@ -190,6 +191,8 @@ test('what somebody makes in a team that has removed them comes into their own v
       ],
       hearsFirst,
     )
+    const { jumpHostIds } = hostsOf(a).find(({ name }) => name === 'trap')
+    assert.deepEqual([jumpHostIds.length, jumpHostIds.includes(id)], [1, false])
     assert.deepEqual(
       (await seenOn(a))
         .map(([, , password]) => password)

@@ -121,12 +121,17 @@ async function rescuing(
   const { entries } = useVault.getState()
   const host = useHosts.getState().hosts.get(row.id)
   const { sshKeyId, fido2KeyId, identityId } = { ...host, ...entries.get(row.id) } as Partial<Host>
+  // Nor may a jump host be another than in the team. Its id is replaced by one that names nothing, and not left out:
+  // the host would be connected to directly.
+  const lostJumpHosts = (host?.jumpHostIds ?? []).flatMap(jumpHostId =>
+    idMappings.has(jumpHostId) ? [] : [[jumpHostId, crypto.randomUUID()] as const],
+  )
   // In the team the record could use only the team's entries, and in one's own vault it mustn't begin to use others: it
   // may be a duplicate of a teammate's record that names somebody's own password.
   const losesSignIn = [sshKeyId, fido2KeyId, identityId].some(named => named && !idMappings.has(named))
   const sealed = await resealedFor(null, table, row, {
     newEntryId: id,
-    idMappings: Object.fromEntries(idMappings),
+    idMappings: Object.fromEntries([...idMappings, ...lostJumpHosts]),
     dropHostCredentials: host && losesSignIn ? ['key', 'identity'] : [],
   })
   const place = { id, teamId: null, personalWorkspaceId: run.userId }
