@@ -153,7 +153,7 @@ test('wherever a copy is cut off, it goes on, and another try makes no second on
 })
 
 test('what was agreed to is looked at again, and all of it is refused when it is true no more', async t => {
-  const [a, b] = await newPeople(t, 2)
+  const [a, b, c] = await newPeople(t, 3)
   const teamId = await newTeamOf(a, b)
   const allowFrom = role => standIn.test('team', { teamId, policy: { egressToPersonalMinRole: role } })
   await allowFrom('maintainer')
@@ -163,6 +163,12 @@ test('what was agreed to is looked at again, and all of it is refused when it is
   await a.hosts.updateHost(ids[0], { jumpHostIds: [await addTeamHost(a, teamId, 'gate')] })
   await catchUp(a, b)
   await failsWith(b.copying.runCopy(agreed), /^Something has changed meanwhile/)
+
+  const { id } = await addOwnHost(a, 'mine')
+  const forTwo = await planOf(a, { ids: [id], to: teamId })
+  await join(a, teamId, c)
+  await catchUp(a, b)
+  await failsWith(a.copying.runCopy(forTwo), /^Something has changed meanwhile/)
 
   const again = await planOf(b, { ids, to: null })
   await allowFrom('owner')

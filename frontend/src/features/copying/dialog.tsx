@@ -17,12 +17,13 @@ import { folderChoices } from '../hosts/search'
 import { foldersOf } from '../hosts/shown'
 import { useHosts } from '../hosts/store'
 import { nameOf } from '../shares/entries'
+import { useTeamDetails } from '../teams/store'
 import { Choice } from './choice'
 import { planCopy, type Plan, type Wish } from './plan'
 import { otherVaults, whyNotInto, type Vault } from './rights'
 import { runCopy } from './run'
 import { askToCopy, type Asked } from './store'
-import { amountOf, readersOf } from './words'
+import { amountOf } from './words'
 
 const close = () => askToCopy(undefined)
 
@@ -169,6 +170,7 @@ const placeIn = (to: Vault) => ({ to, folderId: null, withSignIn: to === null })
 function usePlan(wish: Wish) {
   const [made, setMade] = useState<{ wish?: Wish; plan?: Plan; failure?: string }>({})
   const teams = useTeamStore(({ teams }) => teams) // their policies decide what the plan allows
+  const chains = useTeamDetails(({ chains }) => chains) // these tell who will read the entries
   useEffect(() => {
     if (wish.ids.length === 0) return
     let isWanted = true
@@ -177,20 +179,20 @@ function usePlan(wish: Wish) {
       failure => isWanted && setMade({ wish, failure: errorText(failure) }),
     )
     return () => void (isWanted = false)
-  }, [wish, teams])
+  }, [wish, teams, chains])
   return { ...made, isCurrent: made.wish === wish }
 }
 
 /** What goes to the other vault, who will read it there, and what else the person should know before. */
 function Summary({ plan }: { plan: Plan | undefined }) {
   if (!plan) return <Loading text="Looking at what they need" />
-  const { wish, entries, remarks } = plan
+  const { entries, readers, remarks } = plan
   const along = entries.filter(({ comesAlong }) => comesAlong).map(({ name }) => name)
   return (
     <div role="status" className="flex flex-col gap-2 rounded-md bg-muted p-3 wrap-anywhere select-text">
       {entries.length > 0 && (
         <p className="font-medium">
-          {amountOf(entries)}. {readersOf(wish.to, entries.length === 1)}
+          {amountOf(entries)}. {readers}
         </p>
       )}
       {along.length > 0 && <p>{`${listed(along)} ${along.length === 1 ? 'comes' : 'come'} along.`}</p>}

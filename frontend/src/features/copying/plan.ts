@@ -11,6 +11,7 @@ import { idOf, isEntry, nameOf, tableOf, vaultOf, type Stored } from './stored'
 import { remarksOn } from './remarks'
 import { whyNotAddTo, whyNotTakeFrom, type Vault } from './rights'
 import { emptied, foldersBelow, placeFolders } from './tree'
+import { readersOf } from './words'
 
 export interface Wish {
   /** Of hosts, folders, keys and identities alike. */
@@ -45,6 +46,8 @@ export interface Plan {
   newIds: ReadonlyMap<string, string>
   /** The folders that a move leaves empty. */
   emptied: readonly string[]
+  /** A sentence that says who will be able to read the entries. */
+  readers: string
   /** Whole sentences for the person, the weightiest first: what stays, what is there already, who loses access. */
   remarks: readonly string[]
 }
@@ -57,7 +60,7 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
   const all = chosenBy(wish, folders, known)
   const chosen = all.filter(({ teamId }) => !isShared(teamId))
   const refusal = refusalOf(wish, [...folders, ...(chosen.length > 0 ? chosen : all)], known)
-  if (refusal) return { wish, refusal, entries: [], newIds: new Map(), emptied: [], remarks: [] }
+  if (refusal) return { wish, refusal, entries: [], newIds: new Map(), emptied: [], readers: '', remarks: [] }
 
   const existing = new Existing(known, to)
   const copies = new CopySet(wish, known, existing)
@@ -76,21 +79,23 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
   const didMove = (record: Stored) => moving.has(idOf(record))
   const places = placeFolders(folders, wish, known)
   const stayingIn = [...known.hosts.values()].flatMap(host => (moving.has(host.id) ? [] : host.folderId))
+  const entries = [
+    ...places.lacking,
+    ...inOrder(copies.going.keys(), known).map(record => ({
+      table: tableOf(record),
+      id: idOf(record),
+      newId: copies.newIds.get(idOf(record))!,
+      name: nameOf(record),
+      comesAlong: !isChosen.has(record),
+      adaptation: copies.going.get(record)!,
+    })),
+  ]
   return {
     wish,
-    entries: [
-      ...places.lacking,
-      ...inOrder(copies.going.keys(), known).map(record => ({
-        table: tableOf(record),
-        id: idOf(record),
-        newId: copies.newIds.get(idOf(record))!,
-        name: nameOf(record),
-        comesAlong: !isChosen.has(record),
-        adaptation: copies.going.get(record)!,
-      })),
-    ],
+    entries,
     newIds: new Map([...copies.newIds, ...places.newIds]),
     emptied: isMove ? emptied(folders, [...stayingIn, ...known.unreadableIn], known) : [],
+    readers: readersOf(to, entries.length === 1),
     remarks: remarksOn(wish, known, {
       there: [...copies.going.keys()],
       moving: going.filter(didMove),

@@ -66,11 +66,15 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
   return done!
 }
 
-/** What the person has agreed to: which entries go, which of them move, which folders are deleted, and the remarks. */
-const termsOf = ({ entries, emptied, remarks }: Plan) =>
+/**
+ * What the person has agreed to: which entries go, which of them move, which folders are deleted, who will read them,
+ * and the remarks.
+ */
+const termsOf = ({ entries, emptied, readers, remarks }: Plan) =>
   JSON.stringify([
     entries.map(({ id, newId }) => `${id} ${id === newId}`).sort(),
     emptied.toSorted(),
+    readers,
     remarks.toSorted(),
   ])
 
