@@ -155,6 +155,20 @@ test('a terminal that comes back to another address says so, and files stay wher
   await window.seesNoMore(notice)
   await changeElsewhere(window, lab, { port: line.port })
   await closeAll()
+
+  const { connections } = line
+  line.hold()
+  await pick(window, 'lab')
+  await until(() => line.connections > connections)
+  await changeElsewhere(window, lab, { port: other.port }) // while it connects to the old address
+  line.release()
+  await becomes(statuses, ['lab connected'])
+  line.cut()
+  await becomes(statuses, ['lab disconnected'])
+  press('ctrl+shift+r')
+  await window.sees(notice)
+  await changeElsewhere(window, lab, { port: line.port })
+  await closeAll()
 })
 
 test('a refused password is tried at one host, and at no other', async () => {

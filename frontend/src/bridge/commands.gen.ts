@@ -1548,6 +1548,8 @@ export interface JumpProgress {
   hop: HopPosition | null
   hostId: string
   hostName: string
+  hostname: string
+  port: number
   stage: 'connecting' | 'verified' | 'signedIn'
 }
 

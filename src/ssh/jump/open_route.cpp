@@ -41,8 +41,8 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
 } // namespace
 
 void ProgressReporter::reached(const HostKeyContext& host, JumpStage stage) const {
-    shell::App(app_).emit("ssh-jump-progress",
-                          JumpProgress{connection_id_, host.hop, host.host_id, host.host_name, stage});
+    shell::App(app_).emit("ssh-jump-progress", JumpProgress{connection_id_, host.hop, host.host_id,
+                                                            host.host_name, host.hostname, host.port, stage});
 }
 
 void ProgressReporter::signed_in(const HostKeyContext& host, const Login& login, const SignedIn& how) const {

@@ -26,10 +26,12 @@ struct JumpProgress {
     std::string connectionId;
     std::optional<HopPosition> hop; // nothing for the target
     std::string hostId;
-    std::string hostName;
+    std::string hostName; // the record's name
+    std::string hostname; // the address
+    std::uint16_t port = 0;
     JumpStage stage{};
 };
-BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
+BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, hostname, port, stage))
 
 // Why a key of a login didn't sign in: the host has refused it, or the key couldn't be opened.
 enum class KeyFault : std::uint8_t { refused, unreadable };

@@ -96,9 +96,11 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
     load("b", servers[1].port());
     load("t", servers[2].port(), {"a", "b"});
     EXPECT_EQ(connect("t"), connected_);
-    const auto progress = [](const std::string& hop, const std::string& id, const std::string& stage) {
+    const auto progress = [&](const std::string& hop, const std::string& id, const std::string& stage) {
+        const auto port = std::to_string(servers[id == "a" ? 0 : id == "b" ? 1 : 2].port());
         return R"(ssh-jump-progress {"connectionId":"s1","hop":)" + hop + R"(,"hostId":")" + id +
-               R"(","hostName":"host )" + id + R"(","stage":")" + stage + R"("})";
+               R"(","hostName":"host )" + id + R"(","hostname":"127.0.0.1","port":)" + port +
+               R"(,"stage":")" + stage + R"("})";
     };
     const std::string first = R"({"index":1,"count":2})", second = R"({"index":2,"count":2})";
     EXPECT_EQ(take_events(),

@@ -146,7 +146,7 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
       },
     )
     if (!isWanted()) return
-    noteDestination(tabId, host.id, notices)
+    noteDestination(tabId, host.name, notices)
     recordUse(host, identityId)
     saveLogins(login)
   } catch (failure) {
@@ -163,17 +163,16 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
  * the person would take another machine for the one that they have worked on. Until they have dismissed the notice, the
  * tab keeps the destination that they know, so that each further connection tells them again.
  */
-function noteDestination(tabId: string, hostId: string, notices: readonly string[]) {
+function noteDestination(tabId: string, hostName: string, notices: readonly string[]) {
   const { getTab, updateTab } = useSessionStore.getState()
-  const { hosts } = useHosts.getState()
-  const host = hosts.get(hostId)
   const { destination: last, knownDestination } = getTab(tabId)?.metadata ?? {}
-  const destination = host && destinationText(host, hosts)
+  // The host can have been changed once more while this connection was being made.
+  const destination = destinationText(useConnectionStore.getState().getJumpRoute(tabId) ?? [])
   if (!destination || (destination === last && !knownDestination)) return
   const known = knownDestination ?? last
   if (!known || destination === known)
     return void updateTab(tabId, { metadata: { destination, knownDestination: null } }).catch(ignore)
-  const connectionNotice = [movedText(host.name, known, destination), ...notices].join(' ')
+  const connectionNotice = [movedText(hostName, known, destination), ...notices].join(' ')
   updateTab(tabId, { metadata: { destination, knownDestination: known, connectionNotice } }).catch(ignore)
 }
 

@@ -24,7 +24,7 @@ test('a host that never answers holds up the other tabs for half a minute, and t
   const tried: string[] = []
   const reconnect = ({ id }: Tab) => {
     tried.push(id)
-    const step = { hostId: id, hostName: id, stage: 'verified' as const }
+    const step = { hostId: id, hostName: id, hostname: id, port: 22, stage: 'verified' as const }
     useConnectionStore.getState().putConnection(id, { connectionId: id, jumpRoute: [step] })
     return id === 'stuck' ? new Promise(() => {}) : Promise.resolve()
   }

@@ -20,11 +20,8 @@ export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[
 const between = ' › '
 
 /** The addresses that a connection passes, the target's last. */
-export const destinationText = (target: Host, hosts: ReadonlyMap<string, Host>): string =>
-  routeOf(target, hosts)
-    .flatMap(id => hosts.get(id) ?? [])
-    .map(({ host, port }) => addressText({ host, port, username: '' }))
-    .join(between)
+export const destinationText = (addresses: readonly { hostname: string; port: number }[]): string =>
+  addresses.map(({ hostname, port }) => addressText({ host: hostname, port, username: '' })).join(between)
 
 /** Says that a connection leads elsewhere than before. Perhaps only a jump host has another address now. */
 export function movedText(name: string, before: string, now: string): string {

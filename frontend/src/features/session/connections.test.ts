@@ -4,7 +4,7 @@ import { useConnectionStore } from './connections'
 
 test('a tab has details only from its connection on, until it is cleared', () => {
   const store = useConnectionStore.getState()
-  const route = [{ hostId: 'h', hostName: 'gate', stage: 'verified' as const }]
+  const route = [{ hostId: 'h', hostName: 'gate', hostname: 'gate', port: 22, stage: 'verified' as const }]
   store.setJumpRoute('a', route)
   expect(store.getJumpRoute('a')).toBeUndefined()
   store.setConnectionId('a', '1')

@@ -5,6 +5,9 @@ import { combine } from 'zustand/middleware'
 export interface JumpStep {
   hostId: string
   hostName: string
+  /** The address to which the connection goes. The host's record can have another one by now. */
+  hostname: string
+  port: number
   stage: 'connecting' | 'verified' | 'signedIn'
 }
 
