@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
+import { markLocked } from '@/features/account/vaults'
 import { useFileEditorStore } from '@/features/editor/store'
 import { useCopies } from '@/features/programs/copies'
 import { whileWorking } from '@/features/records/work'
@@ -9,6 +10,12 @@ import { useSessionStore } from '@/features/session/store'
 
 import { findObstacle } from './safe-point'
 
+markLocked('u', true)
+const lockedVault = (remembered: boolean) => ({
+  km_get_user_id: null,
+  local_vault_list: [{ userId: 'u', hasPassword: true }],
+  accounts_list: [{ userId: 'u', remembered }],
+})
 const editor = { id: 'e', type: 'file-editor', status: 'connected' }
 
 test.each<[string, Record<string, any>, boolean, boolean]>([
@@ -23,6 +30,8 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
   ['a save in another program', { copies: { w: { save: { state: 'saved' } } } }, false, false],
   ['one that is not on the server', { copies: { w: { save: { state: 'failed' } } } }, true, true],
   ['an editor in another window', { tabs: [editor] }, true, true],
+  ['a locked vault that opens by itself at the start', { device: lockedVault(true) }, true, true],
+  ['one that asks for its password', { device: lockedVault(false) }, false, false],
   ['the recovery', { path: '/recovery/words' }, true, false],
   ['a dialog', { html: '<div role="dialog"></div>' }, true, false],
 ])(
@@ -31,6 +40,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
     _,
     {
       running = {},
+      device = {},
       tabs = [],
       ownTabs = [],
       files = {},
@@ -41,7 +51,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
     },
     ...waits
   ) => {
-    fakeShell(() => running)
+    fakeShell(command => (command in device ? device[command] : running))
     useCopies.setState({ copies })
     useSessionStore.setState({
       initialize: async () => {},

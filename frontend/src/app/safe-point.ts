@@ -1,11 +1,19 @@
 import { callCommand } from '@/bridge'
 
+import { listAccounts, openUser, wasLocked } from '@/features/account/vaults'
 import { useFileEditorStore } from '@/features/editor/store'
 import { unsentCopies } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
 
 const delicatePages = /^\/(auth\/|recovery\/|encryption-setup|switching)/
+
+/** The lock doesn't outlast this run of velith: auto-unlock would open the vault again. */
+async function wouldUndoLock(): Promise<boolean> {
+  if (await openUser()) return false
+  const accounts = await listAccounts().catch(() => []) // a device that can't be read must still get its update
+  return accounts.some(({ userId, autoUnlocks }) => autoUnlocks && wasLocked(userId))
+}
 
 /**
  * What has to happen before velith can restart without cutting anything off; nothing when it can now. When a person has
@@ -29,6 +37,7 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   // Only the page of an editor's own window knows whether the editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
     return 'the editors in other windows are closed'
+  if (await wouldUndoLock()) return 'your vault is unlocked'
   if (isPressed) return undefined
   if (delicatePages.test(location.pathname)) return 'you are signed in'
   if (document.querySelector('[role=dialog], [role=alertdialog]')) return 'no dialog is open'
