@@ -11,7 +11,7 @@ import { useSessionStore } from '@/features/session/store'
 import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
 import { cancelUnfinished } from '@/features/transfers/store'
-import { closeOtherWindows } from '@/features/windows/close-others'
+import { closeOtherWindows, otherWindowCloses } from '@/features/windows/close-others'
 import { syncModeKey } from '@/features/records/kinds'
 import { forgetVault, loadVault } from '@/features/records/vault-store'
 import { reach } from '@/features/account/loading-store'
@@ -27,6 +27,7 @@ import {
   openUser,
   wasLocked,
 } from '@/features/account/vaults'
+import { watchAccount } from '@/features/server/store'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
 import { keepTabs, openTabs, returnTabs } from './kept-tabs'
@@ -204,9 +205,23 @@ export async function lock(account: Account) {
   keepTabs(account.userId, tabs)
 }
 
-/** Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. */
+/**
+ * Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. Somebody
+ * who keeps a window for its text delays this until they close it.
+ */
 export async function dropEndedSession(userId: string, next?: Stage): Promise<void> {
+  const check = watchAccount('closing the account')
   await callCommand('keychain_delete_token', { userId })
   await callCommand('cache_clear_active_user')
+  await useSessionStore.getState().initialize()
+  while (!(await closeOtherWindows())) {
+    const notice = toast.warning('This device was signed out', {
+      description: 'The vault closes as soon as you close the window with unsaved changes.',
+      duration: Infinity,
+    })
+    await otherWindowCloses()
+    toast.dismiss(notice)
+    check()
+  }
   await closeVault(next)
 }

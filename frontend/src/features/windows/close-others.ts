@@ -27,6 +27,18 @@ export async function closeOtherWindows(): Promise<boolean> {
   return (await Promise.all(others().map(close))).every(Boolean)
 }
 
+/** Waits until one of the other windows is closed. */
+export function otherWindowCloses(): Promise<void> {
+  const count = sessions().getWindows().length
+  return new Promise(resolve => {
+    const stopWatching = useSessionStore.subscribe(() => {
+      if (sessions().getWindows().length >= count) return
+      stopWatching()
+      resolve()
+    })
+  })
+}
+
 /** An empty window may still hold the text of an editor that has left it. */
 const hasEditor = ({ id, windowType, tabIds }: SessionWindow) =>
   tabIds.length === 0

@@ -1,0 +1,66 @@
+// A device that is signed out from elsewhere while a window of its own holds unsaved text.
+import assert from 'node:assert/strict'
+import { mkdtempSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { openWindow } from './driver.mjs'
+import { fill, openFiles, paneOf } from './file-sides.mjs'
+import { dialogIsGone } from './lists.mjs'
+import { focusIsOn, hasPrompt, pick, press, stripIs, write } from './person.mjs'
+import { chooseServer, isAt, signUp } from './server-account.mjs'
+import { startServer } from './server.mjs'
+import { startStandIn } from './stand-in.mjs'
+import { onRow } from './transfer-panel.mjs'
+import { closeWindow, detachedPageOf, hasTheFocus } from './windows.mjs'
+
+const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
+
+let standIn, ssh, window, editor
+before(async () => {
+  ;[standIn, ssh, window] = await Promise.all([startStandIn(), startServer(), openWindow()])
+  await chooseServer(window, standIn.url)
+  await signUp(window, standIn, anna)
+})
+after(async () => {
+  ssh.stop()
+  await window.close()
+})
+
+test('an editor of a server file holds unsaved text', async () => {
+  await window.click('button', 'New host')
+  const host = { Name: 'web', Address: `127.0.0.1:${ssh.port}`, User: 'anna', Password: 'secret' }
+  for (const field of Object.entries(host)) await window.type(...field)
+  await window.click('button', 'Add host')
+  await dialogIsGone(window)
+  await pick(window, 'web')
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'web')
+
+  await openFiles(window, 'web')
+  const there = paneOf(window, 'web', mkdtempSync('/tmp/served-'))
+  fill(there.folder, { notes: 'first' })
+  await there.goTo(there.folder)
+  await onRow(window, there, 'notes', 'F4')
+  editor = await detachedPageOf(window, 'notes')
+  await hasTheFocus(editor)
+  await focusIsOn(editor, 'Text of the file')
+  write('x')
+  await stripIs(editor, 'notes, unsaved*')
+})
+
+test('the vault waits for that text, and closes as soon as its window does', async () => {
+  const isAskedForText = async () => {
+    await editor.sees('The unsaved changes in notes will be lost.')
+    await hasTheFocus(editor)
+    await focusIsOn(editor, 'Cancel')
+  }
+  await standIn.test('account', { email: anna.email, action: 'end-sessions' })
+  await isAskedForText()
+  press('Return')
+  await window.sees('This device was signed out')
+  await closeWindow(editor)
+  await isAskedForText()
+  press('Tab', 'Return')
+  await isAt(window, '/auth/sign-in')
+  assert.equal(await window.call('km_is_logged_in'), false)
+})
