@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { chooseFile, dropFile } from './desktop.mjs'
 import { run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { answer, choose, rowsAre, valueOf } from './lists.mjs'
+import { answer, choose, dialogIsGone, rowsAre, valueOf } from './lists.mjs'
 import { focusIsOn, holdNotices, press } from './person.mjs'
 
 const home = process.env.HOME
@@ -105,6 +105,70 @@ test('a file that is dropped on the page is offered as a key', async () => {
   await window.click('button', 'Add key')
   await rowsAre(window, 'dropped*', 'mine', 'signed')
   await window.sees(fingerprint)
+})
+
+/** As a change that comes from another device or a teammate while the page shows. */
+const changeIdentityElsewhere = (id, changes) =>
+  window.run(
+    async (id, updatesJson) => {
+      const rowOf = (sql, ...params) =>
+        velith.call('cache_execute_sql', { sql, params, method: 'all' }).then(({ rows }) => rows[0])
+      const input = await rowOf('SELECT * FROM cache_encrypted_identity WHERE id = ?1', id)
+      const expectedUserId = await velith.call('km_get_user_id')
+      const more = { entryId: id, entryType: 'identity', updatesJson, expectedUserId }
+      const sealed = await velith.call('vm_update_entry', { input: { ...input, ...more } })
+      await rowOf(
+        'UPDATE cache_encrypted_identity SET encryptedCek = ?2, cekNonce = ?3, encryptedPayload = ?4, payloadNonce = ?5, payloadAad = ?6 WHERE id = ?1 RETURNING id',
+        id,
+        ...['encryptedCek', 'cekNonce', 'encryptedPayload', 'payloadNonce', 'payloadAad'].map(
+          name => sealed[name],
+        ),
+      )
+      await velith.call('vm_load_identity_entry', { encryptedEntry: { ...input, ...sealed } })
+      const payload = { type: 'identity', ids: [id], label: 'another', isFromElsewhere: true }
+      await velith.call('plugin:event|emit', { event: 'records-changed', payload })
+    },
+    id,
+    JSON.stringify(changes),
+  )
+
+test('an identity keeps what another device changes while its dialog is open', async () => {
+  await window.click('tab', 'Identities')
+  await window.click('button', 'New identity')
+  await window.type('User', 'backup')
+  await window.type('Password', 'old')
+  await window.click('button', 'Add identity')
+  await rowsAre(window, 'backup*')
+  const [{ id }] = await window.query('SELECT id FROM cache_encrypted_identity')
+  const passwordIs = async password =>
+    assert.equal(
+      (await window.call('vm_get_entry_data', { entryId: id, includeSensitive: true })).password,
+      password,
+    )
+
+  const edit = async () => {
+    await focusIsOn(window, 'Identities')
+    press('Return')
+    await until(async () => (await valueOf(window, 'Password')) !== '')
+  }
+  await edit()
+  await changeIdentityElsewhere(id, { password: 'new' })
+  await window.type('Notes', 'nightly')
+  await window.click('button', 'Save')
+  await dialogIsGone(window)
+  await passwordIs('new')
+
+  await edit()
+  await changeIdentityElsewhere(id, { password: 'newer' })
+  await window.type('User', 'root')
+  await window.click('button', 'Save')
+  await window.sees('was changed meanwhile, so nothing was saved')
+  await passwordIs('newer')
+  await window.click('button', 'Cancel')
+  await dialogIsGone(window)
+  press('Delete')
+  await window.click('button', 'Delete identity')
+  await rowsAre(window)
 })
 
 test('deleting a key names the identity that holds it and the host that signs in with that', async () => {

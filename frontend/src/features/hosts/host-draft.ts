@@ -1,6 +1,7 @@
 // A host as its dialog holds it: as texts, and perhaps wrong.
 import { memberOf } from '@/bridge/readers'
 
+import { changedMembers } from '../records/changed-members'
 import { tagsOf, tagsText } from '../records/tags'
 import { addressFault, isForwardTarget, parseAddress, portFault } from './address'
 import { forwardRoutes, type ForwardRoutes } from './host-choices'
@@ -177,12 +178,8 @@ export function chosenRoutes(before: Draft, after: Draft, chosen: ForwardRoutes)
 }
 
 /** What was edited and nothing else: the rest of the host may have changed while the dialog was open. */
-export function changesOf(before: Draft, after: Draft): Partial<HostPayload> {
-  const old = new Map(Object.entries(payloadOf(before)))
-  const differs = ([name, value]: [string, unknown]) =>
-    JSON.stringify(value) !== JSON.stringify(old.get(name))
-  return Object.fromEntries(Object.entries(payloadOf(after)).filter(differs))
-}
+export const changesOf = (before: Draft, after: Draft): Partial<HostPayload> =>
+  changedMembers(payloadOf(before), payloadOf(after))
 
 const loginMembers = [
   'host',

@@ -101,4 +101,7 @@ test('every word must occur somewhere, and names count most', () => {
   expect(found('web')).toEqual(['web1', 'my web', 'mail', 'store'])
   expect(found('WEB prod')).toEqual(['web1'])
   expect(found('nothing')).toEqual([])
+
+  const near = [host('db', { host: '10.0.0.50', lastUsedAt: 1 }), host('web', { host: '10.0.0.5' })]
+  expect(searchHosts(near, folders, '10.0.0.5').map(({ name }) => name)).toEqual(['web', 'db'])
 })

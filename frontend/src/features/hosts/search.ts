@@ -54,7 +54,7 @@ export function folderChoices(
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
-const lowered = new WeakMap<Host, { name: string; others: string }>()
+const lowered = new WeakMap<Host, { name: string; address: string; others: string }>()
 
 /**
  * What a search looks at. It is kept, since each key that is typed searches all hosts again. To prepare 100,000 hosts
@@ -64,7 +64,11 @@ export function textsOf(host: Host) {
   const known = lowered.get(host)
   if (known) return known
   const others = [addressText(host), ...(host.tags ?? [])].join(' ')
-  const texts = { name: host.name.toLowerCase(), others: others.toLowerCase() }
+  const texts = {
+    name: host.name.toLowerCase(),
+    address: host.host.toLowerCase(),
+    others: others.toLowerCase(),
+  }
   lowered.set(host, texts)
   return texts
 }
@@ -82,8 +86,9 @@ function folderNames(folders: ReadonlyMap<string, Folder>) {
 }
 
 /**
- * Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. The hosts
- * are in the order of their names, as the store keeps them.
+ * Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. An address that
+ * was typed to its end counts as much as such a name: Enter must not open another machine. The hosts are in the order of
+ * their names, as the store keeps them.
  */
 export function searchHosts(
   hosts: readonly Host[],
@@ -94,12 +99,13 @@ export function searchHosts(
   if (words.length === 0) return inOwnOrder(hosts)
   const namesAround = folderNames(folders)
   const ratingOf = (host: Host) => {
-    const { name, others } = textsOf(host)
+    const { name, address, others } = textsOf(host)
     let rating = 0
     for (const word of words) {
       const at = name.indexOf(word)
       if (at < 0 && !others.includes(word) && !namesAround(host.folderId).includes(word)) return undefined
-      rating += name === word ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
+      rating +=
+        name === word || address === word ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
     }
     return rating
   }

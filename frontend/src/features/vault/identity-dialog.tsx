@@ -6,12 +6,48 @@ import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
 import { useDialogState } from '@/ui/use-dialog-state'
 
+import { changedMembers } from '../records/changed-members'
 import { inSameVault } from '../records/records'
 import { tagsOf, tagsText } from '../records/tags'
-import { createEntry, readEntry, updateEntry, type Entry } from '../records/vault-store'
+import { createEntry, readEntry, updateEntry, type Entry, type IdentityPayload } from '../records/vault-store'
 import { EntryField } from './entry-field'
 
 const noKey = '-'
+
+interface Draft {
+  label: string
+  username: string
+  sshKeyId: string
+  tags: string
+  password: string
+  notes: string
+}
+
+const payloadOf = (draft: Draft, entry: Entry | undefined): IdentityPayload => ({
+  label: draft.label.trim() || draft.username.trim(),
+  username: draft.username.trim(),
+  password: draft.password || null,
+  sshKeyId: draft.sshKeyId === noKey ? null : draft.sshKeyId,
+  notes: draft.notes || null,
+  tags: tagsOf(draft.tags, entry?.otherTags),
+})
+
+const loginMembers = ['username', 'password', 'sshKeyId'] as const
+
+/** Stores what was edited alone: another device or a teammate may have changed the rest since the dialog opened. */
+async function storeChanges(entry: Entry, before: Draft, after: Draft) {
+  const old = payloadOf(before, entry)
+  const changes = changedMembers(old, payloadOf(after, entry))
+  if (loginMembers.some(name => name in changes)) {
+    const { metadata, password, sshKeyId } = await readEntry(entry.entryId, true)
+    const now = { username: metadata.username, password, sshKeyId }
+    if (loginMembers.some(name => (now[name] || null) !== (old[name] || null)))
+      throw new Error(
+        `The login of "${before.label}" was changed meanwhile, so nothing was saved. Look at it again.`,
+      )
+  }
+  await updateEntry(entry, changes)
+}
 
 export function IdentityDialog({
   entry,
@@ -22,7 +58,7 @@ export function IdentityDialog({
   onAdded: (entry: Entry) => void
   onClose: () => void
 }) {
-  const [draft, setDraft] = useState({
+  const [first, setFirst] = useState<Draft>({
     label: entry?.label ?? '',
     username: entry?.username ?? '',
     sshKeyId: entry?.sshKeyId || noKey,
@@ -30,6 +66,7 @@ export function IdentityDialog({
     password: '',
     notes: '',
   })
+  const [draft, setDraft] = useState(first)
   const [isLoaded, setLoaded] = useState(!entry)
   const [failure, setFailure] = useState('')
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
@@ -39,31 +76,23 @@ export function IdentityDialog({
     if (!entry) return
     readEntry(entry.entryId, true).then(
       ({ password = '', notes = '' }) => {
+        setFirst(first => ({ ...first, password, notes }))
         change({ password, notes })
         setLoaded(true)
       },
       failure => setFailure(errorText(failure)),
     )
-  }, [entry])
+  }, [])
 
   const isComplete = draft.username.trim() !== '' && (draft.password !== '' || draft.sshKeyId !== noKey)
-  const save = () => {
-    const payload = {
-      label: draft.label.trim() || draft.username.trim(),
-      username: draft.username.trim(),
-      password: draft.password || null,
-      sshKeyId: draft.sshKeyId === noKey ? null : draft.sshKeyId,
-      notes: draft.notes || null,
-      tags: tagsOf(draft.tags, entry?.otherTags),
-    }
+  const save = () =>
     void handleSubmit(() =>
       entry
         ? inSameVault('cache_encrypted_identity', entry.entryId, entry.teamId, () =>
-            updateEntry(entry, payload),
+            storeChanges(entry, first, draft),
           )
-        : createEntry('identity', payload).then(onAdded),
+        : createEntry('identity', payloadOf(draft, entry)).then(onAdded),
     )
-  }
 
   return (
     <Dialog
