@@ -199,7 +199,19 @@ test('a sticky forward that somebody else has changed starts at a press, and by 
   await window.click('button', 'Start')
   await leads(ports.moved)
   await close()
-  await changeElsewhere(window, office, { port: line.port })
+
+  const { connections } = other
+  other.hold()
+  await pick(window, 'office')
+  await until(() => other.connections > connections)
+  await changeElsewhere(window, office, { port: line.port }) // while the terminal connects
+  const callsSince = await window.watchCalls()
+  other.release()
+  await window.sees(`its host was changed elsewhere to 127.0.0.1:${line.port}: ${ports.moved} →`)
+  await window.click('button', 'Start')
+  await leads(ports.moved)
+  assert.equal((await callsSince()).filter(([name]) => name === 'tunnel_start').length, 1)
+  await close()
 })
 
 test('a host that has come back with another key is lost until somebody reconnects it', async t => {
@@ -214,6 +226,25 @@ test('a host that has come back with another key is lost until somebody reconnec
   line.target = server
   await window.click('button', 'Reconnect office')
   await leads(ports.lasting)
+  await window.click('button', 'Stop office')
+  await closePopover()
+})
+
+test("running forwards move to their host's new address only when the person says so", async () => {
+  await window.click('button', 'Port forwarding, 0 ports')
+  await window.click('button', `Start port ${ports.lasting}`)
+  await leads(ports.lasting)
+  const other = await startLine(server)
+  await changeElsewhere(window, office, { port: other.port, portForwards: forwards('lasting', 'later') })
+  await window.click('button', `Start port ${ports.later}`)
+  await window.sees(`office leads to 127.0.0.1:${other.port} now`)
+  assert.equal(await answerAt(ports.lasting), 'hello')
+  assert.equal(other.connections, 0)
+  await window.click('button', 'Move them')
+  await leads(ports.later)
+  await leads(ports.lasting)
+  assert.equal(other.connections, 1)
+  await window.click('button', 'Port forwarding, 2 ports')
   await window.click('button', 'Stop office')
   await closePopover()
 })

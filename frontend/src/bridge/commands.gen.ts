@@ -608,6 +608,11 @@ export interface ActivityEntry {
   count?: number
 }
 
+export interface Address {
+  hostname: string
+  port: number
+}
+
 export interface AgentsChanged {
 }
 
@@ -2714,6 +2719,8 @@ export interface TunnelStartInput {
   loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[] | null
   sessionId?: string | null
+  destination?: Address[] | null
+  mayMove?: boolean | null
 }
 
 export interface UpdateEntryInput {

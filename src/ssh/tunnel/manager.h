@@ -16,6 +16,8 @@ struct StartRequest {
     Reopener reopen; // for whenever the connection was lost
     // Where the host's record leads now: an open connection to another destination is replaced.
     std::optional<Destination> destination = {};
+    // Whether the host's running forwards may come to lead through another address with this request.
+    bool may_move = true;
 };
 
 // How long and how often a lost connection is retried.

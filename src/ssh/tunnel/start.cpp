@@ -10,12 +10,20 @@ namespace velith::ssh::tunnel {
 namespace {
 
 constexpr const char* stopped = "The tunnel was stopped.";
+constexpr const char* would_move = "The host's running port forwards lead to another address.";
 
 struct Row {
     ForwardSpec spec;
     std::string host_name;
     bool is_own; // of the host that is being started
 };
+
+bool moves_running(const StartRequest& request, const HostTunnel::Inner& host) {
+    const auto runs = [](const RunningForward& forward) { return forward.requests.empty(); };
+    return request.destination && !host.destination.stops.empty() &&
+           host.destination.addresses() != request.destination->addresses() &&
+           std::ranges::any_of(host.running, runs);
+}
 
 } // namespace
 
@@ -92,6 +100,8 @@ Result<TunnelManager::Plan, std::string> TunnelManager::register_request(const S
         if (is_own)
             plan.host = host;
         const auto inner = host->inner.lock();
+        if (is_own && !request.may_move && moves_running(request, *inner))
+            return Fail(would_move);
         for (const auto& forward : inner->running)
             rows.push_back({forward.spec, inner->name, is_own});
     }

@@ -11,4 +11,11 @@ bool Destination::agrees_with(const Destination& records) const {
     });
 }
 
+std::vector<Address> Destination::addresses() const {
+    std::vector<Address> addresses;
+    for (const auto& stop : stops)
+        addresses.emplace_back(stop.address, stop.port);
+    return addresses;
+}
+
 } // namespace velith::ssh

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <boost/describe/class.hpp>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -20,6 +21,14 @@ struct Stop {
     const std::string& user() const { return signed_in_as ? *signed_in_as : username; }
 };
 
+struct Address {
+    std::string hostname;
+    std::uint16_t port = 0;
+
+    bool operator==(const Address&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(Address, (), (hostname, port))
+
 // Which machine a host means, reached in which way and as whom.
 struct Destination {
     std::vector<Stop> stops; // the jump hosts in the order in which they are passed, then the host itself
@@ -30,6 +39,8 @@ struct Destination {
     // somebody signed in here with another login, the records may name that user too: such a login is often
     // saved once it has worked.
     bool agrees_with(const Destination& records) const;
+
+    std::vector<Address> addresses() const;
 };
 
 } // namespace velith::ssh

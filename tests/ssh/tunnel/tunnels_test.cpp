@@ -159,6 +159,13 @@ TEST_F(Tunnels, GoWhereTheirHostLeadsByNow) {
     ASSERT_TRUE(start("h1", forward("f0", ports[0])).contains(R"("opened":true)"));
     const SshServer other;
     load("h1", other.port());
+    EXPECT_EQ(start("h1", forward("f1", ports[1]), R"(,"mayMove":false)"),
+              "The host's running port forwards lead to another address.");
+    EXPECT_EQ(start("h1", forward("f1", ports[1]),
+                    fmt::format(R"(,"destination":[{{"hostname":"127.0.0.1","port":{}}}])", server_.port())),
+              destination_changed);
+    EXPECT_EQ(other.connections(), 0);
+    EXPECT_EQ(echo_through(ports[0]) + echo_through(ports[1]), "hellorefused");
     EXPECT_TRUE(start("h1", forward("f1", ports[1])).contains(R"("opened":true)"));
     EXPECT_TRUE(comes_true([&] { return server_.connections() == 0; }));
     EXPECT_EQ(other.connections(), 1);

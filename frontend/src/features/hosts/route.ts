@@ -1,3 +1,5 @@
+import type { Address } from '@/bridge/commands.gen'
+
 import { addressText } from './address'
 import { longestRoute } from './machine'
 import type { Host } from './types'
@@ -20,7 +22,13 @@ export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[
 const between = ' › '
 
 /** The addresses that a connection passes, the target's last. */
-export const destinationText = (addresses: readonly { hostname: string; port: number }[]): string =>
+export function addressesTo(target: Host, hosts: ReadonlyMap<string, Host>): Address[] {
+  const jumpHostIds = routeOf(target, hosts).slice(0, -1)
+  const route = [...jumpHostIds.flatMap(id => hosts.get(id) ?? []), target]
+  return route.map(({ host: hostname, port }) => ({ hostname, port }))
+}
+
+export const destinationText = (addresses: readonly Address[]): string =>
   addresses.map(({ hostname, port }) => addressText({ host: hostname, port, username: '' })).join(between)
 
 /** Says that a connection leads elsewhere than before. Perhaps only a jump host has another address now. */

@@ -67,7 +67,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   showEnd(tabId, screen)
   if (screen.hasEnded) return
   const tab = sessions().getTab(tabId)
-  if (tab && !agentOf(tab)) startStickyForwards(host, sessionId)
+  if (tab && !agentOf(tab)) startStickyForwards(host.id, sessionId)
   void detectSystem(host, tabId, sessionId)
 }
 

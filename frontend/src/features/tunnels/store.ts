@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
 import { callCommand, errorText, listenEvent, type Release } from '@/bridge'
-import type { ForwardFailure, ForwardSpec, HostTunnels } from '@/bridge/commands.gen'
+import type { Address, ForwardFailure, ForwardSpec, HostTunnels } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
@@ -29,6 +29,7 @@ import {
   type Question,
 } from '../connecting/logins'
 import { addressText } from '../hosts/address'
+import { addressesTo, destinationText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { agentOf } from '../session/agent-tabs'
@@ -52,6 +53,10 @@ interface Request {
   forwards: ForwardSpec[]
   /** The terminal session with whose end the forwards stop too. */
   sessionId?: string
+  /** Where the host led when the forwards were to start. They don't start if it leads elsewhere after a question. */
+  destination?: Address[]
+  /** Whether the person has agreed that the host's running forwards move to that destination. */
+  mayMove?: boolean
 }
 
 interface Tunnels {
@@ -68,6 +73,9 @@ const nothing: Tunnels = { running: [], used: {}, waiting: undefined }
 export const useTunnels = create<Tunnels>(() => nothing)
 
 const set = useTunnels.setState
+
+/** The open questions whether running forwards may move. Several terminals that connect at once share one. */
+const moves = new Map<string, Promise<boolean>>()
 
 /** The starts that are under way: the ids of their hosts by those of their connections. */
 const attempts = new Map<string, string>()
@@ -165,14 +173,16 @@ export async function startForwards(host: Host, forwards = forwardsOf(host)) {
   if (lasting.length > 0 && !(await start(host, { forwards: lasting }))) return
   if (sticky.length === 0) return
   await noteRoutes(host, sticky)
-  for (const sessionId of terminalsOf(host)) await start(host, { forwards: sticky, sessionId })
+  for (const sessionId of terminalsOf(host)) if (!(await start(host, { forwards: sticky, sessionId }))) return
 }
 
 /**
  * Starts the forwards that the person chose to start with terminals, for one that has just connected. A forward that
  * somebody else has changed since doesn't start: a band above the terminal offers to start it.
  */
-export function startStickyForwards(host: Host, sessionId: string) {
+export function startStickyForwards(hostId: string, sessionId: string) {
+  const host = useHosts.getState().hosts.get(hostId)
+  if (!host) return
   const changed = new Set(changedForwards(host).forwards.map(({ id }) => id))
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward) && !changed.has(forward.id))
   if (forwards.length === 0) return
@@ -190,7 +200,9 @@ export function answerLogin(login: Login | undefined) {
 }
 
 /** True when the host was reached. What went wrong shows at the host in the list, and in a notice. */
-async function start(host: Host, request: Request, login?: Login): Promise<boolean> {
+async function start(host: Host, wanted: Request, login?: Login): Promise<boolean> {
+  const destination = addressesTo(host, useHosts.getState().hosts)
+  const request = { destination, mayMove: false, ...wanted }
   const connectionId = crypto.randomUUID()
   const askForLogin = async (about: Question) =>
     set({ waiting: { request, asked: await questionFor(about) } })
@@ -229,6 +241,10 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
   } catch (failure) {
     const error = errorText(failure)
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
+    if (wouldMove(error))
+      return (
+        (await agreesToMove(host, request.destination)) && start(host, { ...request, mayMove: true }, login)
+      )
     noteOutcome(host.id, { error, failed: [] })
     if (wasRefused(error)) await askForLogin(questionAfterRefusal(host, error, login, chosen))
     // Nobody was asked for a login, since the host was connected. But it was edited since, so the back end had to
@@ -239,6 +255,29 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
   } finally {
     attempts.delete(connectionId)
   }
+}
+
+const wouldMove = (failure: string) => failure === "The host's running port forwards lead to another address."
+
+/**
+ * All forwards of a host share one connection. If somebody else has changed the host's address, those that run would
+ * lead to another machine as soon as one more starts.
+ */
+function agreesToMove({ id, name }: Host, destination: Address[]): Promise<boolean> {
+  const address = destinationText(destination)
+  const key = `${id} ${address}`
+  const answer =
+    moves.get(key) ??
+    new Promise<boolean>(resolve =>
+      toast.warning(`${name} leads to ${address} now`, {
+        description: 'Its running port forwards would lead there too.',
+        duration: Infinity,
+        action: { label: 'Move them', onClick: () => resolve(true) },
+        onDismiss: () => resolve(false),
+      }),
+    ).finally(() => moves.delete(key))
+  moves.set(key, answer)
+  return answer
 }
 
 export const stopForward = (hostId: string, forwardId: string) =>

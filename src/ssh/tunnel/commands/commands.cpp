@@ -24,10 +24,14 @@ struct TunnelStartInput {
     json::Defaulted<LoginDigests> loginDigests;
     std::optional<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> sessionId; // the terminal with which the forwards end
+    // Where the host led, by way of its jump hosts, when somebody decided about these forwards. If it leads
+    // elsewhere by now, nothing starts.
+    std::optional<std::vector<Address>> destination;
+    std::optional<bool> mayMove; // false: see StartRequest::may_move
 };
 BOOST_DESCRIBE_STRUCT(TunnelStartInput, (),
                       (hostEntryId, connectionId, forwards, overrideIdentityId, jumpOverrideIdentityIds,
-                       loginDigests, hardwareKeyTeamIds, sessionId))
+                       loginDigests, hardwareKeyTeamIds, sessionId, destination, mayMove))
 
 Result<std::string, std::string> name_of(hosts::HostManagerState& hosts, const std::string& id) {
     const auto manager = hosts.lock();
@@ -47,15 +51,19 @@ Result<StartOutcome, std::string> tunnel_start(const shell::App& app, SshSession
     const HostChoice choice{input.hostEntryId, input.overrideIdentityId,
                             input.jumpOverrideIdentityIds.value_or(ConnectAs()), input.loginDigests,
                             input.hardwareKeyTeamIds.value_or(std::vector<std::string>())};
+    const auto destination = find_destination(app, input.hostEntryId);
+    if (input.destination && destination && destination->addresses() != *input.destination)
+        return Fail(destination_changed);
     const StartRequest request{
         .host_id = input.hostEntryId,
         .host_name = TRY(name_of(hosts, input.hostEntryId)),
         .forwards = input.forwards.value_or(std::vector<ForwardSpec>()),
         .session_id = input.sessionId,
         .owner_epoch = epoch,
-        .open = open_interactive(app, id::or_generate(input.connectionId), choice, epoch),
+        .open = open_interactive(app, id::or_generate(input.connectionId), choice, epoch, destination),
         .reopen = reopener(app, choice, epoch),
-        .destination = find_destination(app, input.hostEntryId),
+        .destination = destination,
+        .may_move = input.mayMove.value_or(true),
     };
     log::info("[Tunnel] Starting {} forward(s) on host {}", request.forwards.size(), request.host_id);
     auto outcome = TRY(tunnels.start(request));

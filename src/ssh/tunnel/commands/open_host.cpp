@@ -12,9 +12,11 @@ OpenedHost opened(ConnectedHost connected) {
 
 } // namespace
 
-Opener open_interactive(shell::App app, std::string connection_id, HostChoice choice, std::uint64_t epoch) {
-    return [app = std::move(app), id = std::move(connection_id), choice = std::move(choice),
-            epoch](const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
+Opener open_interactive(shell::App app, std::string connection_id, HostChoice choice, std::uint64_t epoch,
+                        std::optional<Destination> expected) {
+    return [app = std::move(app), id = std::move(connection_id), choice = std::move(choice), epoch,
+            expected = std::move(expected)](
+               const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
         auto attempt = app.state<ConnectionManager>()->register_connection(id);
         const std::stop_callback on_stop(stop, [&] { attempt.cancel(); });
         const ConnectOptions options{
@@ -27,6 +29,7 @@ Opener open_interactive(shell::App app, std::string connection_id, HostChoice ch
             .security_key_prompts = SecurityKeyPrompts{app, id},
             // Nobody watches a forward, so only keepalives show that its connection is dead.
             .keepalive_when_off = {std::chrono::seconds(30)},
+            .expected = expected,
         };
         auto connected = connect_host(app, epoch, choice, options, attempt.stop_token());
         if (!attempt.complete())
