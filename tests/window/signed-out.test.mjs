@@ -1,13 +1,13 @@
 // A device that is signed out from elsewhere while a window of its own holds unsaved text.
 import assert from 'node:assert/strict'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { openWindow } from './driver.mjs'
-import { fill, openFiles, paneOf } from './file-sides.mjs'
+import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { dialogIsGone } from './lists.mjs'
 import { focusIsOn, hasPrompt, pick, press, stripIs, write } from './person.mjs'
-import { chooseServer, isAt, signUp } from './server-account.mjs'
+import { chooseServer, isAt, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn } from './stand-in.mjs'
 import { onRow } from './transfer-panel.mjs'
@@ -62,5 +62,24 @@ test('the vault waits for that text, and closes as soon as its window does', asy
   await isAskedForText()
   press('Tab', 'Return')
   await isAt(window, '/auth/sign-in')
+  assert.equal(await window.call('km_is_logged_in'), false)
+})
+
+test('it also waits for the text of a local file in the main window, which can still be saved', async () => {
+  await signIn(window, anna)
+  await openFiles(window, 'web')
+  const here = paneOf(window, 'this computer', `${process.env.HOME}/work`)
+  fill(here.folder, { notes: 'first' })
+  await window.run(list => document.querySelector(list).focus(), here.list)
+  await here.goTo(here.folder)
+  await onRow(window, here, 'notes', 'F4')
+  await focusIsOn(window, 'Text of the file')
+  write('x')
+  await window.appears('[role=dialog] [aria-label="Unsaved changes"]')
+  await standIn.test('account', { email: anna.email, action: 'end-sessions' })
+  await window.sees('The vault closes as soon as your changes in notes are saved or dropped.')
+  press('ctrl+s')
+  await isAt(window, '/auth/sign-in')
+  await becomes(() => readFileSync(`${here.folder}/notes`, 'utf8'), 'xfirst')
   assert.equal(await window.call('km_is_logged_in'), false)
 })

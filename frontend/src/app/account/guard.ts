@@ -1,15 +1,18 @@
 // Finds out at the start which account to open and whether that takes a password. Also closes the vault again.
 import { create } from 'zustand'
 
-import { callCommand, errorText } from '@/bridge'
+import { callCommand, errorText, until } from '@/bridge'
 import { toast } from '@/ui/notices'
+import { listed } from '@/ui/words'
 
+import { unsavedFiles, useFileEditorStore } from '@/features/editor/store'
 import { forgetFingerprints, loadFingerprints } from '@/features/fingerprints/store'
 import { forgetHosts, loadHosts } from '@/features/hosts/store'
-import { savesUnderWay, useCopies } from '@/features/programs/copies'
+import { savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copies'
 import { useSessionStore } from '@/features/session/store'
 import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
+import { nameOf } from '@/features/sftp/paths'
 import { cancelUnfinished } from '@/features/transfers/store'
 import { closeOtherWindows, otherWindowCloses } from '@/features/windows/close-others'
 import { syncModeKey } from '@/features/records/kinds'
@@ -205,23 +208,40 @@ export async function lock(account: Account) {
   keepTabs(account.userId, tabs)
 }
 
+/** The names of what this window holds that is saved nowhere else yet: texts, and files that other programs have saved. */
+const unsavedHere = () => [
+  ...unsavedFiles().map(({ path }) => nameOf(path)),
+  ...unsentCopies().map(({ remotePath }) => nameOf(remotePath)),
+]
+
 /**
- * Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. Somebody
- * who keeps a window for its text delays this until they close it.
+ * Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. What
+ * isn't saved yet delays this: a window that somebody keeps for its text, and what `unsavedHere` names.
  */
 export async function dropEndedSession(userId: string, next?: Stage): Promise<void> {
   const check = watchAccount('closing the account')
-  await callCommand('keychain_delete_token', { userId })
-  await callCommand('cache_clear_active_user')
-  await useSessionStore.getState().initialize()
-  while (!(await closeOtherWindows())) {
+  const waitFor = async (what: string, isOver: Promise<unknown>) => {
     const notice = toast.warning('This device was signed out', {
-      description: 'The vault closes as soon as you close the window with unsaved changes.',
+      description: `The vault closes as soon as ${what}.`,
       duration: Infinity,
     })
-    await otherWindowCloses()
+    await isOver
     toast.dismiss(notice)
     check()
   }
-  await closeVault(next)
+  await callCommand('keychain_delete_token', { userId })
+  await callCommand('cache_clear_active_user')
+  await useSessionStore.getState().initialize()
+  for (;;) {
+    if (!(await closeOtherWindows()))
+      await waitFor('you close the window with unsaved changes', otherWindowCloses())
+    else if (unsavedHere().length > 0)
+      await waitFor(`your changes in ${listed(unsavedHere())} are saved or dropped`, nothingIsUnsavedHere())
+    else return closeVault(next)
+  }
+}
+
+async function nothingIsUnsavedHere() {
+  await until(useFileEditorStore, () => unsavedFiles().length === 0)
+  await until(useCopies, () => unsentCopies().length === 0)
 }
