@@ -88,7 +88,9 @@ export function useCurrentVault() {
   return { teamId, isWritable: useTeamStore(({ currentTeamId }) => canWrite(currentTeamId)) }
 }
 
-export function chooseTeam(userId: string, teamId: string | null) {
+/** A dialog or notice can lead back to a team that the account has lost meanwhile: then the personal vault shows. */
+export function chooseTeam(userId: string, vault: string | null) {
+  const teamId = teamOf(vault) ? vault : null
   if (teamId === useTeamStore.getState().currentTeamId) return
   useTeamStore.setState({ currentTeamId: teamId })
   callCommand('cache_store_local_user_state', { userId, lastTeamId: teamId }).catch(failure =>

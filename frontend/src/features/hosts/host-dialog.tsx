@@ -40,7 +40,7 @@ import { SignInFields } from './sign-in-fields'
 import { createHost, hostTable, placeHosts, updateHost } from './store'
 import type { Host } from './types'
 import { useShownFolders } from './shown'
-import { currentUserId } from '../account/store'
+import { currentUserId, openUserId } from '../account/store'
 import { chooseTeam, useCurrentVault, useTeamStore, vaultName } from '../account/team-store'
 
 const topLevel = '-'
@@ -66,8 +66,11 @@ export function HostDialog({
   useEffect(() => {
     if (!host) return
     const before = useTeamStore.getState().currentTeamId
-    chooseTeam(currentUserId(), host.teamId ?? null)
-    return () => chooseTeam(currentUserId(), before)
+    const userId = currentUserId()
+    chooseTeam(userId, host.teamId ?? null)
+    return () => {
+      if (openUserId() === userId) chooseTeam(userId, before) // else the vault was closed with this dialog
+    }
   }, [])
   const [first] = useState(() =>
     host
