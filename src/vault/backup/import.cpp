@@ -53,11 +53,14 @@ void rewrite_references(json::Object& payload, const NewIds& ids, const NewIds& 
     auto* route = payload.find("jumpHostIds");
     if (!route || route->is_null())
         return;
+    // A jump host that the file lacks stays named. It may still be in the vault, as one of a team's is. If it
+    // isn't, the host can't be reached: without the jump host, its password would go to whatever has its
+    // address here.
     json::Array hops;
     if (const auto* old_hops = route->array())
         for (const auto& hop : *old_hops)
-            if (const auto id = host_ids.find(json::text_of(&hop)))
-                hops.emplace_back(*id);
+            if (const auto id = json::text_of(&hop))
+                hops.emplace_back(host_ids.find(id).value_or(*id));
     if (hops.empty())
         payload.erase("jumpHostIds");
     else

@@ -52,8 +52,8 @@ BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fin
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password);
 
 // Gives every record a new id and seals it for the account. References between records get the new ids, or
-// stay where they lead to a record that the vault has still; those to records that the document lacks are
-// dropped. An empty workspace id binds the records to none.
+// stay where they lead to a record that the vault has still. Those to records that the document lacks are
+// dropped, unless they name a jump host. An empty workspace id binds the records to none.
 //
 // `knows_secrets` says whether the file holds the password of an identity that the vault still has.
 // References to any other identity there are dropped: whoever made the file could have written its id into a

@@ -73,7 +73,7 @@ TEST_F(Import, BringsInAFileOfOtherLibraries) {
     EXPECT_EQ(result.fingerprints[0].hostEntryId, web.id);
     EXPECT_EQ(payload_of(web),
               json_text("{'authType':'identity','createdAt':1,'host':'10.0.0.5','identityId':'" + ops.id +
-                        "','name':'web1','port':22,'username':'root'}"));
+                        "','jumpHostIds':['x'],'name':'web1','port':22,'username':'root'}"));
 
     const auto again = import_file(folder_ / "sample");
     for (const auto& id : {lab.id, db.id, web.id, ops.id})
@@ -105,8 +105,9 @@ TEST_F(Import, RewritesReferencesOrDropsThem) {
     const std::array<std::string, 3> cases[] = {
         {"{'sshKeyId':'k','identityId':'gone','fido2KeyId':null}", "{'fido2KeyId':null,'sshKeyId':'@'}", ""},
         {"{'sshKeyId':'j','identityId':'k','fido2KeyId':'folder'}", "{'identityId':'@'}", ""},
-        {"{'jumpHostIds':['gone','j','k',7]}", "{'jumpHostIds':['#']}", ""},
-        {"{'jumpHostIds':['gone'],'name':'n'}", "{'name':'n'}", "n"},
+        // Without a lost jump host, the host would be connected to directly.
+        {"{'jumpHostIds':['gone','j','k',7]}", "{'jumpHostIds':['gone','#','k']}", ""},
+        {"{'jumpHostIds':[7],'name':'n'}", "{'name':'n'}", "n"},
         {"{'jumpHostIds':'k','label':'l','name':'n'}", "{'label':'l','name':'n'}", "l"},
         {"{'name':'n','label':5,'jumpHostIds':null}", "{'jumpHostIds':null,'label':5,'name':'n'}", ""},
         {"{'b':[{'z':1,'a':18446744073709551615}], 'a':1, 'a':2}",
