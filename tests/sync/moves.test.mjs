@@ -374,12 +374,12 @@ test("an edit of what another device has moved meanwhile is restored where the e
   const restore = async () => {
     await syncInTurn(other)
     const [copy] = await copiesOn(other)
-    const readers = await other.keptCopies.newReadersOf(copy)
+    const { newReaders } = await other.keptCopies.effectOf(copy)
     await decide(other, 'restoreCopy', copy)
     await syncInTurn(other, a)
     await catchUp(b)
     assert.deepEqual(await copiesOn(other), [])
-    return readers
+    return newReaders
   }
   cutOff(other)
   await edit('www')
@@ -396,7 +396,7 @@ test("an edit of what another device has moved meanwhile is restored where the e
   await move(a, [id], null)
   await syncInTurn(a)
   mend(other)
-  assert.equal(await restore(), null)
+  assert.equal(await restore(), undefined)
   for (const person of [a, other]) assert.deepEqual(await seenOn(person), [['w3', null, "w3's"]])
   assert.deepEqual(await seenOn(b), [])
 })
@@ -418,8 +418,8 @@ test('an edited identity is restored in the team to which it has moved, with the
   mend(other)
   await syncInTurn(other)
   const [copy] = await copiesOn(other)
-  const agreedBeforeTheMove = other.keptCopies.restoreCopy(runOf(other), copy, null)
-  await assert.rejects(agreedBeforeTheMove, /moved to another vault meanwhile/)
+  const agreedBeforeTheMove = other.keptCopies.restoreCopy(runOf(other), copy, {})
+  await assert.rejects(agreedBeforeTheMove, /changed or moved meanwhile/)
   await decide(other, 'restoreCopy', copy)
   await syncInTurn(other)
   await catchUp(b)

@@ -77,7 +77,16 @@ test('the second edit of an entry is kept aside and can be restored, and a delet
   await syncInTurn(a, b)
   assert.deepEqual(await a.records.query('SELECT * FROM cache_user_host_auth_overrides'), [])
 
-  await decide(a, 'restoreCopy', (await copiesOn(a))[0])
+  const [copy] = await copiesOn(a)
+  const told = await a.keptCopies.effectOf(copy)
+  assert.equal(told.replaced.updatedAt, (await a.records.find('cache_encrypted_host', web)).updatedAt)
+  await b.hosts.updateHost(web, { password: 'newer' })
+  await syncInTurn(b, a)
+  await assert.rejects(
+    a.keptCopies.restoreCopy(a.engine.currentRun(), copy, told),
+    /changed or moved meanwhile/,
+  )
+  await decide(a, 'restoreCopy', copy)
   await syncInTurn(a, b)
   assert.deepEqual([namesOn(b), await copiesOn(a)], [['web of a'], []])
 })

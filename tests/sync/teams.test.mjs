@@ -20,7 +20,7 @@ import {
   trust,
   versionOn,
 } from './people.mjs'
-import { copiesOn, cutOff, hostsOf, mend, namesOn, seededRandom } from './steps.mjs'
+import { copiesOn, cutOff, decide, hostsOf, mend, namesOn, seededRandom } from './steps.mjs'
 
 test('who accepts has the hosts, also without the server; who declines or is removed costs the team its key', async t => {
   const [a, b, c] = await newPeople(t, 3)
@@ -183,6 +183,23 @@ test('a change whose answer is lost has been made, and is not made twice', async
   mend(a)
   await act(a, 'removeMember', teamId, b.userId)
   assert.equal(await versionOn(a, teamId), 3)
+})
+
+test('what a server never takes for a team is deleted with its copy, and only that', async t => {
+  const [a] = await newPeople(t, 1)
+  const { teamId, hostId } = await newTeam(a)
+  a.line.fault = ({ method }) => method === 'PUT' && { status: 413, body: '{"error":"Too large."}' }
+  await addTeamHost(a, teamId, 'huge')
+  await a.hosts.updateHost(hostId, { name: 'huge too' })
+  await a.sync()
+  const copies = await copiesOn(a)
+  const deletes = copy => a.keptCopies.deletesEntry(runOf(a), copy)
+  assert.deepEqual(new Set(await Promise.all(copies.map(deletes))), new Set([true, false]))
+  for (const copy of copies) await decide(a, 'discardCopy', copy)
+  assert.deepEqual(
+    hostsOf(a).map(({ id }) => id),
+    [hostId],
+  )
 })
 
 test("a viewer's device opens what it has, without the server, after the team got a new key", async t => {

@@ -80,10 +80,10 @@ const settling = (copy: KeptCopy) =>
       )
 
 /**
- * Writes the copy as a new change, over the present row or as a new one. `agreed` is what `newReadersOf` gave when the
- * person was asked: a teammate may have moved the entry on since, to people who weren't named.
+ * Writes the copy as a new change, over the present row or as a new one. `agreed` is the effect that the person was told
+ * of. By now the entry may have been moved on to other people, or hold another password that would be lost.
  */
-export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: string | null): Promise<void> {
+export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect): Promise<void> {
   // Fails for a copy that doesn't open: it must not replace a row that does.
   const inspected = await inspect(copy)
   const record: ServerRecord & Envelope = JSON.parse(copy.payload)
@@ -108,8 +108,8 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: string 
   await changeRows(run, async () => {
     const [present] = await findAll(table, [record.id])
     requireRight((present ?? record).teamId)
-    if (agreed !== undefined && newReaders(record, present) !== agreed)
-      throw new Error('This entry was moved to another vault meanwhile. Try again.')
+    if (agreed && JSON.stringify(agreed) !== JSON.stringify(effectOn(present, copy)))
+      throw new Error('This entry was changed or moved meanwhile. Try again.')
     const { teamId = null } = record
     const restoring = async () => {
       if (present && present.teamId !== teamId) return restoringElsewhere(table, record, present)
@@ -124,17 +124,41 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: string 
   })
 }
 
-const newReaders = (copy: Pick<ServerRecord, 'teamId'>, present: SealedRow | undefined) =>
-  present?.teamId && present.teamId !== copy.teamId ? present.teamId : null
+/** What restoring a copy does to the entry as it is now. */
+export interface Effect {
+  /** The id of the team whose members will see the copy, when that is another vault than it was made in. */
+  newReaders?: string
+  /** The version whose place the copy takes. It is lost then. */
+  replaced?: Pick<SealedRow, 'encryptedPayload' | 'updatedAt'>
+}
 
-/** The id of the team whose members will see a restored copy, when that is another vault than it was made in. */
-export async function newReadersOf({ entityType, entityId, payload }: KeptCopy): Promise<string | null> {
-  const [present] = await findAll(tableOf(entityType), [entityId])
-  return newReaders(JSON.parse(payload), present)
+function effectOn(present: SealedRow | undefined, { payload, reason, keptAt }: KeptCopy): Effect {
+  if (!present) return {}
+  const { teamId, encryptedPayload, updatedAt } = present
+  const copy: ServerRecord = JSON.parse(payload)
+  // A server that was set back has the older version from which the copy was made.
+  const isKnown = reason === 'server_behind' && updatedAt < keptAt
+  return {
+    ...(teamId && teamId !== copy.teamId && { newReaders: teamId }),
+    ...(!isKnown &&
+      encryptedPayload !== copy.encryptedPayload && { replaced: { encryptedPayload, updatedAt } }),
+  }
+}
+
+export async function effectOf(copy: KeptCopy): Promise<Effect> {
+  if (copy.entityType === 'fingerprint') return {} // its record keeps the keys from before
+  const [present] = await findAll(tableOf(copy.entityType), [copy.entityId])
+  return effectOn(present, copy)
 }
 
 const neverSynced = `"cacheOwnerUserId" = ?1 AND "id" = ?2 AND "syncedAt" IS NULL
   AND NOT EXISTS (SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2)`
+
+const teamsOwn = `${neverSynced} AND "teamId" IS NOT NULL`
+
+/** Whether the entry itself is deleted with the copy. */
+export const deletesEntry = async ({ userId }: SyncRun, { entityType, entityId }: KeptCopy) =>
+  (await query(`SELECT 1 FROM ${tableOf(entityType)} WHERE ${teamsOwn}`, [userId, entityId])).length > 0
 
 /**
  * Deletes the copy. An entry that the server never had stays on this device alone. A team has no such entries, so a
@@ -144,11 +168,7 @@ export const discardCopy = (run: SyncRun, copy: KeptCopy) =>
   changeRows(run, () =>
     run.write([
       deleting(copy),
-      statement(
-        `DELETE FROM ${tableOf(copy.entityType)} WHERE ${neverSynced} AND "teamId" IS NOT NULL`,
-        run.userId,
-        copy.entityId,
-      ),
+      statement(`DELETE FROM ${tableOf(copy.entityType)} WHERE ${teamsOwn}`, run.userId, copy.entityId),
       statement(
         `UPDATE ${tableOf(copy.entityType)} SET "source" = 'device' WHERE ${neverSynced}`,
         run.userId,

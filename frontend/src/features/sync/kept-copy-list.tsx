@@ -5,19 +5,21 @@ import { Button } from '@/ui/button'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { ErrorLine } from '@/ui/error-line'
 import { reportFailure } from '@/ui/notices'
-import { timeAgo } from '@/ui/time'
+import { dayAndTime, timeAgo } from '@/ui/time'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
 import { mayLackKey, vaultName } from '../account/team-store'
 import { currentRun, syncNow } from './engine'
 import {
+  deletesEntry,
   discardCopy,
+  effectOf,
   inspect,
   listKeptCopies,
   nameOf,
-  newReadersOf,
   restoreCopy,
+  type Effect,
   type Inspected,
   type KeptCopy,
 } from './kept-copies'
@@ -66,7 +68,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
   const [inspected, setInspected] = useState<Inspected>()
   const fault = (reason: string) => ({ reason, lacksKey: mayLackKey(JSON.parse(copy.payload).teamId) })
   const [unreadable, setUnreadable] = useState<ReturnType<typeof fault> | undefined>(() => fault(''))
-  const [asked, ask] = useState<{ toDiscard: true } | { newReaders: string }>()
+  const [asked, ask] = useState<{ deletesEntry: boolean } | { effect: Effect }>()
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(
     () =>
@@ -86,12 +88,13 @@ function Copy({ copy }: { copy: KeptCopy }) {
     await recount(run)
     void syncNow()
   }
-  const restoreFor = (readers: string | null) => decide((run, copy) => restoreCopy(run, copy, readers))
+  const restoreWith = (effect: Effect) => decide((run, copy) => restoreCopy(run, copy, effect))
   const restore = async () => {
-    const newReaders = await newReadersOf(copy)
-    if (newReaders) ask({ newReaders })
-    else await restoreFor(null)
+    const effect = await effectOf(copy)
+    if (effect.newReaders || effect.replaced) ask({ effect })
+    else await restoreWith(effect)
   }
+  const askToDiscard = async () => ask({ deletesEntry: await deletesEntry(currentRun(), copy) })
   const close = () => ask(undefined)
   return (
     <li aria-label={name} className="flex flex-col gap-2 p-3">
@@ -112,45 +115,59 @@ function Copy({ copy }: { copy: KeptCopy }) {
           </Button>
         )}
         {!unreadable?.lacksKey && (
-          <Button variant="ghost" onClick={() => ask({ toDiscard: true })}>
+          <Button variant="ghost" onClick={() => handleSubmit(askToDiscard)}>
             Discard
           </Button>
         )}
       </div>
       {inspected && <Details inspected={inspected} />}
       <ErrorLine>{error || unreadable?.reason}</ErrorLine>
-      {asked && 'toDiscard' in asked && (
+      {asked && 'deletesEntry' in asked && (
         <ConfirmDialog
           title={
             <>
               Discard this copy of <bdi>{name}</bdi>?
             </>
           }
-          description="The entry stays as it is now. This can't be undone."
+          description={`${asked.deletesEntry ? 'The team never got this entry, so it is deleted.' : 'The entry stays as it is now.'} This can't be undone.`}
           action="Discard copy"
           onConfirm={() => decide(discardCopy)}
           onClose={close}
         />
       )}
-      {asked && 'newReaders' in asked && (
+      {asked && 'effect' in asked && (
         <ConfirmDialog
           title={
             <>
-              Restore <bdi>{name}</bdi> in <bdi>{vaultName(asked.newReaders)}</bdi>?
+              Restore <bdi>{name}</bdi>
+              {asked.effect.newReaders && (
+                <>
+                  {' '}
+                  in <bdi>{vaultName(asked.effect.newReaders)}</bdi>
+                </>
+              )}
+              ?
             </>
           }
-          description={
-            copy.entityType === 'host'
-              ? 'It has moved there, so everybody in that team will see this version. A sign-in of your own stays with you.'
-              : 'It has moved there, so everybody in that team can use this version.'
-          }
+          description={describe(asked.effect, copy)}
           action="Restore"
-          onConfirm={() => restoreFor(asked.newReaders)}
+          onConfirm={() => restoreWith(asked.effect)}
           onClose={close}
         />
       )}
     </li>
   )
+}
+
+function describe({ newReaders, replaced }: Effect, { entityType }: KeptCopy): string {
+  const readers =
+    entityType === 'host'
+      ? 'It has moved there, so everybody in that team will see this version. A sign-in of your own stays with you.'
+      : 'It has moved there, so everybody in that team can use this version.'
+  const loss =
+    replaced &&
+    `It takes the place of the version of ${dayAndTime(replaced.updatedAt)}, which is lost on all devices.`
+  return [newReaders && readers, loss].filter(Boolean).join(' ')
 }
 
 function factsOf({ kind, data }: Inspected): Record<string, string | undefined> {
