@@ -19,6 +19,8 @@ constexpr char new_password_first[] =
     "This host wants a new password before it lets you in. Set one with ssh in "
     "a terminal of this computer, then connect again.";
 constexpr char key_not_password[] = "The host accepted the key, but not the password.";
+constexpr char password_alone[] =
+    "The host took the password without the security key, but its team takes hardware keys only.";
 
 SignInError reason_of(const SshConnection& connection, const ConnectionError& error) {
     switch (error.kind) {
@@ -135,12 +137,16 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
             // Some servers let everybody in without credentials; the others answer with their methods.
             if (TRY(is_in(connection.sign_in_with_nothing(stop))))
                 return Proof::none;
-        } else if (password && (has_accepted_key || !password_needs_key) &&
+        } else if (password && (has_accepted_key || !keys.empty() || !password_needs_key) &&
                    (takes("password") || takes("keyboard-interactive"))) {
+            // A key that is left here is one that the server may want after the password.
             const auto* once = std::exchange(password, nullptr);
             if (TRY(is_in(takes("password") ? connection.sign_in_with_password(*once, stop)
-                                            : connection.sign_in_by_questions(*once, stop))))
+                                            : connection.sign_in_by_questions(*once, stop)))) {
+                if (password_needs_key && !has_accepted_key)
+                    return Fail(SignInError{Kind::told, password_alone});
                 return has_accepted_key ? Proof::key : Proof::password;
+            }
             if (last == SignInAnswer::Kind::denied)
                 refusal = "Password authentication failed";
         } else

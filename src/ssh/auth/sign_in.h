@@ -33,7 +33,7 @@ enum class Proof : std::uint8_t { none, key, password };
 
 // Offers the keys in their order, then the password, as far as the server accepts these methods. Nothing is
 // offered twice. Gives what the server has accepted: the key if it wanted both. With `password_needs_key` the
-// password isn't sent before the server has accepted a key.
+// password isn't sent once the server has refused the key, and fails where the server lets it in alone.
 Result<Proof, SignInError> sign_in(SshConnection& connection,
                                    std::span<const std::shared_ptr<const SigningKey>> keys,
                                    const SecureString* password, const std::stop_token& stop,

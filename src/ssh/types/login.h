@@ -44,7 +44,7 @@ struct SecurityKeyLogin {
     bool verify_required = false;
     std::string device_name;
     std::optional<SecureString> password = {}; // for a host that wants one after the key
-    bool password_needs_key = false; // whether a host gets the password only once it has accepted the key
+    bool password_needs_key = false;           // whether the password isn't to sign in without the key
 };
 
 // The credentials for one sign-in. They never leave the process.

@@ -213,8 +213,12 @@ TEST_F(SecurityKeyLogins, SendNoPasswordWithoutTheKeyWhereATeamTakesHardwareKeys
     enrol(blue_, false);
     load_entry("i1",
                vault::Identity{.username = "anna", .password = SecureString("secret"), .ssh_key_id = "sk"});
-    const SshServer wants_both("KbdInteractiveAuthentication no\nAuthenticationMethods publickey,password");
-    output_of("cp " + server_.key_file() + ".pub " + wants_both.key_file() + ".pub");
+    const std::string no_questions = "KbdInteractiveAuthentication no\n";
+    const SshServer key_first(no_questions + "AuthenticationMethods publickey,password");
+    const SshServer password_first(no_questions + "AuthenticationMethods password,publickey");
+    const SshServer takes_no_key(no_questions + "PubkeyAuthentication no");
+    for (const auto* server : {&key_first, &password_first})
+        output_of("cp " + server_.key_file() + ".pub " + server->key_file() + ".pub");
     const auto log_in_at = [&](const SshServer& server, const std::string& team_ids) {
         auto of_team = host(hosts::SshHostAuthType::none);
         of_team.port = static_cast<std::uint16_t>(server.port());
@@ -225,7 +229,12 @@ TEST_F(SecurityKeyLogins, SendNoPasswordWithoutTheKeyWhereATeamTakesHardwareKeys
         call("ssh_disconnect", R"({"sessionId":"s1"})");
         return said.starts_with('{') ? "signed in" : said;
     };
-    EXPECT_EQ(log_in_at(wants_both, R"("t1")"), "signed in");
+    EXPECT_EQ(log_in_at(key_first, R"("t1")"), "signed in");
+    EXPECT_EQ(log_in_at(password_first, R"("t1")"), "signed in");
+    EXPECT_EQ(log_in_at(takes_no_key, R"("t1")"),
+              failed_ +
+                  "The host took the password without the security key, but its team takes hardware keys "
+                  "only.");
     output_of("echo > " + server_.key_file() + ".pub");
     EXPECT_EQ(log_in_at(server_, ""), "signed in");
     EXPECT_EQ(log_in_at(server_, R"("t1")"), "Failed to connect: Authentication failed");
