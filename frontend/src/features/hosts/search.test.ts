@@ -103,5 +103,6 @@ test('every word must occur somewhere, and names count most', () => {
   expect(found('nothing')).toEqual([])
 
   const near = [host('db', { host: '10.0.0.50', lastUsedAt: 1 }), host('web', { host: '10.0.0.5' })]
-  expect(searchHosts(near, folders, '10.0.0.5').map(({ name }) => name)).toEqual(['web', 'db'])
+  for (const typed of ['10.0.0.5', 'root@10.0.0.5'])
+    expect(searchHosts(near, folders, typed).map(({ name }) => name)).toEqual(['web', 'db'])
 })

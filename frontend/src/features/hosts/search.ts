@@ -2,7 +2,7 @@ import { inNameOrder } from '@/ui/name-order'
 import { shownText } from '@/ui/shown-text'
 import { byName, counted } from '@/ui/words'
 
-import { addressText } from './address'
+import { addressText, parseAddress } from './address'
 import { folderPath } from './folder-tree'
 import type { Folder, Host } from './types'
 
@@ -54,7 +54,7 @@ export function folderChoices(
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
-const lowered = new WeakMap<Host, { name: string; address: string; others: string }>()
+const lowered = new WeakMap<Host, { name: string; address: string; username: string; others: string }>()
 
 /**
  * What a search looks at. It is kept, since each key that is typed searches all hosts again. To prepare 100,000 hosts
@@ -67,6 +67,7 @@ export function textsOf(host: Host) {
   const texts = {
     name: host.name.toLowerCase(),
     address: host.host.toLowerCase(),
+    username: host.username.toLowerCase(),
     others: others.toLowerCase(),
   }
   lowered.set(host, texts)
@@ -87,8 +88,8 @@ function folderNames(folders: ReadonlyMap<string, Folder>) {
 
 /**
  * Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. An address that
- * was typed to its end counts as much as such a name: Enter must not open another machine. The hosts are in the order of
- * their names, as the store keeps them.
+ * was typed to its end, perhaps with its user or port, counts as much as such a name: Enter must not open another machine.
+ * The hosts are in the order of their names, as the store keeps them.
  */
 export function searchHosts(
   hosts: readonly Host[],
@@ -98,14 +99,19 @@ export function searchHosts(
   const words = wordsOf(text)
   if (words.length === 0) return inOwnOrder(hosts)
   const namesAround = folderNames(folders)
+  const typed = words.map(word => ({ word, ...parseAddress(word) }))
   const ratingOf = (host: Host) => {
-    const { name, address, others } = textsOf(host)
+    const { name, address, username, others } = textsOf(host)
     let rating = 0
-    for (const word of words) {
+    for (const { word, ...wanted } of typed) {
       const at = name.indexOf(word)
       if (at < 0 && !others.includes(word) && !namesAround(host.folderId).includes(word)) return undefined
-      rating +=
-        name === word || address === word ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
+      const isWhole =
+        name === word ||
+        (address === wanted.host &&
+          (wanted.port ?? host.port) === host.port &&
+          (wanted.username ?? username) === username)
+      rating += isWhole ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
     }
     return rating
   }
