@@ -244,8 +244,15 @@ test("running forwards move to their host's new address only when the person say
   await leads(ports.later)
   await leads(ports.lasting)
   assert.equal(other.connections, 1)
+
   await window.click('button', 'Port forwarding, 2 ports')
+  await window.click('button', `Stop port ${ports.later}`)
+  await isShut(ports.later)
+  await changeElsewhere(window, office, { port: line.port })
+  await window.click('button', `Start port ${ports.later}`)
+  await window.sees('office leads to')
   await window.click('button', 'Stop office')
+  await window.seesNoMore('office leads to') // no forward is left that could move
   await closePopover()
 })
 

@@ -11,7 +11,7 @@ import { chooseServer, isAt, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn } from './stand-in.mjs'
 import { onRow } from './transfer-panel.mjs'
-import { closeWindow, detachedPageOf, hasTheFocus } from './windows.mjs'
+import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 
@@ -58,6 +58,10 @@ test('the vault waits for that text, and closes as soon as its window does', asy
   await isAskedForText()
   press('Return')
   await window.sees('This device was signed out')
+  await window.call('show_main_window')
+  await hasTheFocus(window)
+  press('ctrl+shift+n') // one window more, which doesn't stand for the editor's
+  await modelHasWindows(window, 3)
   await closeWindow(editor)
   await isAskedForText()
   press('Tab', 'Return')

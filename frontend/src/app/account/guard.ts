@@ -14,7 +14,7 @@ import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
 import { nameOf } from '@/features/sftp/paths'
 import { cancelUnfinished } from '@/features/transfers/store'
-import { closeOtherWindows, otherWindowCloses } from '@/features/windows/close-others'
+import { closeOtherWindows, windowCloses } from '@/features/windows/close-others'
 import { syncModeKey } from '@/features/records/kinds'
 import { forgetVault, loadVault } from '@/features/records/vault-store'
 import { reach } from '@/features/account/loading-store'
@@ -182,7 +182,7 @@ function tellIfAdded({ userId }: Account) {
 export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?: string): Promise<void> {
   // After a reload the tabs are still there, though this page has not read them yet.
   await useSessionStore.getState().initialize()
-  if (!(await closeOtherWindows())) throw new Error('A window with unsaved changes was kept open.')
+  if (await closeOtherWindows()) throw new Error('A window with unsaved changes was kept open.')
   serverWork?.stop()
   await Promise.all([cancelUnfinished(), savesUnderWay()])
   // Closing the vault deletes the copies that other programs edit. They are forgotten first: else a late notice could
@@ -233,8 +233,8 @@ export async function dropEndedSession(userId: string, next?: Stage): Promise<vo
   await callCommand('cache_clear_active_user')
   await useSessionStore.getState().initialize()
   for (;;) {
-    if (!(await closeOtherWindows()))
-      await waitFor('you close the window with unsaved changes', otherWindowCloses())
+    const keptWindow = await closeOtherWindows()
+    if (keptWindow) await waitFor('you close the window with unsaved changes', windowCloses(keptWindow))
     else if (unsavedHere().length > 0)
       await waitFor(`your changes in ${listed(unsavedHere())} are saved or dropped`, nothingIsUnsavedHere())
     else return closeVault(next)

@@ -25,7 +25,7 @@ export function useClosingQuestion() {
   // The vault stays open if the person keeps a window for its unsaved text.
   const run = (closing: Closing) =>
     closeOtherWindows()
-      .then(areClosed => areClosed && closing.run())
+      .then(keptWindow => keptWindow ?? closing.run())
       .catch(reportFailure(closing.failed))
   return {
     ask(closing: Closing) {

@@ -86,7 +86,7 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
   const password = account.hasPassword ? ownPassword : chosen.password
   const move = async (upgrade: Upgrade) => {
     // After the move the vault has to close, so a window with unsaved text must be able to stop it now.
-    if (!(await closeOtherWindows())) return
+    if (await closeOtherWindows()) return
     setUnverified(undefined)
     setMoving(true)
     try {

@@ -74,14 +74,25 @@ export const useTunnels = create<Tunnels>(() => nothing)
 
 const set = useTunnels.setState
 
-/** The open questions whether running forwards may move. Several terminals that connect at once share one. */
-const moves = new Map<string, Promise<boolean>>()
+/**
+ * The open questions whether a host's running forwards may move, by the ids of their notices. Several terminals that
+ * connect at once share one.
+ */
+const moves = new Map<string, { hostId: string; answer: Promise<boolean> }>()
+
+/** Takes back the questions about hosts of which no forward runs any more. */
+function dropMoves(running: readonly HostTunnels[]) {
+  for (const [notice, { hostId }] of moves)
+    if (!running.some(host => host.hostId === hostId)) toast.dismiss(notice)
+}
 
 /** The starts that are under way: the ids of their hosts by those of their connections. */
 const attempts = new Map<string, string>()
 
 useAccount.subscribe((now, before) => {
-  if (now.account?.userId !== before.account?.userId) set(nothing)
+  if (now.account?.userId === before.account?.userId) return
+  set(nothing)
+  dropMoves([])
 })
 
 /** Lists arrive in the order in which the back end has made them, so the last one is the latest. */
@@ -97,6 +108,7 @@ function take(running: HostTunnels[]) {
     .filter(({ hostId }) => !memberOf(used, hostId))
     .map(({ hostId }) => [hostId, { failed: [] }])
   set({ running, used: { ...used, ...Object.fromEntries(added) } })
+  dropMoves(running)
   for (const { hostId, state, error } of running)
     if (state === 'lost' && before.some(host => host.hostId === hostId && isUnattended(host)))
       reconnectAsRemembered(hostId, error ?? '').catch(failure =>
@@ -265,18 +277,19 @@ const wouldMove = (failure: string) => failure === "The host's running port forw
  */
 function agreesToMove({ id, name }: Host, destination: Address[]): Promise<boolean> {
   const address = destinationText(destination)
-  const key = `${id} ${address}`
-  const answer =
-    moves.get(key) ??
-    new Promise<boolean>(resolve =>
-      toast.warning(`${name} leads to ${address} now`, {
-        description: 'Its running port forwards would lead there too.',
-        duration: Infinity,
-        action: { label: 'Move them', onClick: () => resolve(true) },
-        onDismiss: () => resolve(false),
-      }),
-    ).finally(() => moves.delete(key))
-  moves.set(key, answer)
+  const notice = `${id} ${address}`
+  const open = moves.get(notice)
+  if (open) return open.answer
+  const answer = new Promise<boolean>(resolve =>
+    toast.warning(`${name} leads to ${address} now`, {
+      id: notice,
+      description: 'Its running port forwards would lead there too.',
+      duration: Infinity,
+      action: { label: 'Move them', onClick: () => resolve(true) },
+      onDismiss: () => resolve(false),
+    }),
+  ).finally(() => moves.delete(notice))
+  moves.set(notice, { hostId: id, answer })
   return answer
 }
 

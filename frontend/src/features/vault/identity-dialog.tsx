@@ -40,7 +40,7 @@ async function storeChanges(entry: Entry, before: Draft, after: Draft) {
   const changes = changedMembers(old, payloadOf(after, entry))
   if (loginMembers.some(name => name in changes)) {
     const { metadata, password, sshKeyId } = await readEntry(entry.entryId, true)
-    const now = { username: metadata.username, password, sshKeyId }
+    const now = { username: metadata.username?.trim(), password, sshKeyId }
     if (loginMembers.some(name => (now[name] || null) !== (old[name] || null)))
       throw new Error(
         `The login of "${before.label}" was changed meanwhile, so nothing was saved. Look at it again.`,

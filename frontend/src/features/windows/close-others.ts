@@ -1,5 +1,5 @@
 // Closes every detached window before the vault closes.
-import { callCommand, emitEventTo, isWindowOpen, listenEvent } from '@/bridge'
+import { callCommand, emitEventTo, isWindowOpen, listenEvent, until } from '@/bridge'
 
 import { useSessionStore } from '../session/store'
 import type { SessionWindow } from '../session/types'
@@ -15,29 +15,21 @@ const pause = 500
 const mostTries = 24
 
 /**
- * Closes all detached windows: first those that can hold unsaved text, one after the other. False when the person has
- * kept a window for such text.
+ * Closes all detached windows: first those that can hold unsaved text, one after the other. Gives the id of a window
+ * that the person has kept for such text.
  */
-export async function closeOtherWindows(): Promise<boolean> {
+export async function closeOtherWindows(): Promise<string | undefined> {
   const others = () =>
     sessions()
       .getWindows()
       .filter(({ id }) => id !== null)
-  for (let next; (next = others().find(hasEditor));) if (!(await close(next))) return false
-  return (await Promise.all(others().map(close))).every(Boolean)
+  for (let next; (next = others().find(hasEditor));) if (!(await close(next))) return next.id!
+  const kept = await Promise.all(others().map(async window => ((await close(window)) ? [] : window.id!)))
+  return kept.flat()[0]
 }
 
-/** Waits until one of the other windows is closed. */
-export function otherWindowCloses(): Promise<void> {
-  const count = sessions().getWindows().length
-  return new Promise(resolve => {
-    const stopWatching = useSessionStore.subscribe(() => {
-      if (sessions().getWindows().length >= count) return
-      stopWatching()
-      resolve()
-    })
-  })
-}
+export const windowCloses = (windowId: string) =>
+  until(useSessionStore, ({ getWindow }) => !getWindow(windowId))
 
 /** An empty window may still hold the text of an editor that has left it. */
 const hasEditor = ({ id, windowType, tabIds }: SessionWindow) =>
