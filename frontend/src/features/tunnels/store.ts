@@ -283,7 +283,7 @@ function agreesToMove({ id, name }: Host, destination: Address[]): Promise<boole
   const answer = new Promise<boolean>(resolve =>
     toast.warning(`${name} leads to ${address} now`, {
       id: notice,
-      description: 'Its running port forwards would lead there too.',
+      description: 'Nothing was started yet, since the port forwards that run would move there too.',
       duration: Infinity,
       action: { label: 'Move them', onClick: () => resolve(true) },
       onDismiss: () => resolve(false),
