@@ -108,6 +108,25 @@ test('an edit that begins while a snapshot is applied is made on that snapshot',
   )
 })
 
+test('what a snapshot has brought shows though something fails after it, and an edit undoes none of it', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const web = await addHost(a, 'web')
+  await syncInTurn(a, b)
+  await a.hosts.updateHost(web, { name: 'www' })
+  await syncInTurn(a)
+  let isApplied = false
+  b.afterCall = name => (isApplied ||= name === 'sync_apply')
+  b.beforeCall = name => {
+    if (!isApplied || name !== 'cache_execute_sql') return
+    b.afterCall = b.beforeCall = undefined
+    throw Error('The disk fails')
+  }
+  assert.equal((await b.sync()).failure, 'The disk fails')
+  await b.hosts.updateHost(web, { port: 2222 })
+  await syncInTurn(b, a)
+  assert.deepEqual([namesOn(b), namesOn(a)], [['www'], ['www']])
+})
+
 test('an answer that decides nothing changes no row and leaves the queue as it is', async t => {
   const [a] = await devicesOfOneAccount(t, 1)
   await addHost(a, 'synced')

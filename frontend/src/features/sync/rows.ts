@@ -42,18 +42,28 @@ async function readChanges({ userId }: SyncRun, unreadable: string[]): Promise<M
   }
 }
 
-/** Holds the records alone for the work, and then opens only the rows that it has added or changed. */
+/**
+ * Holds the records alone for the work, and then opens only the rows that it has added or changed. That also happens when
+ * the work fails halfway: an edit of a row as it was before would silently undo what another device has changed.
+ */
 export const changeRows = (run: SyncRun, work: () => Promise<unknown>) =>
   withRecordsAlone(async () => {
     run.check()
     await noteRows(run)
-    await work()
+    try {
+      await work()
+    } finally {
+      if (run.isCurrent) await showChanges(run)
+    }
     run.check()
-    const unreadable = [useHosts, useVault, useFingerprints].flatMap(store =>
-      store.getState().unreadable.map(({ id }) => id),
-    )
-    for (const [table, changes] of await readChanges(run, unreadable)) await show(table, changes)
   })
+
+async function showChanges(run: SyncRun) {
+  const unreadable = [useHosts, useVault, useFingerprints].flatMap(store =>
+    store.getState().unreadable.map(({ id }) => id),
+  )
+  for (const [table, changes] of await readChanges(run, unreadable)) await show(table, changes)
+}
 
 /** Opens a team's rows once its key has been loaded. Called within `withRecordsAlone`. */
 export async function reopenTeamRows({ userId }: SyncRun, teamId: string) {
