@@ -20,3 +20,13 @@ export function texts(body, ...names) {
     if (typeof body?.[name] !== 'string') refuse(400, 'BAD_REQUEST', `${name} must be a text.`)
   return Object.fromEntries(names.map(name => [name, body[name]]))
 }
+
+const longestShownToOthers = 4096
+
+/** Texts that reach others unasked, as with an invitation. */
+export function shortTexts(body, ...names) {
+  const given = texts(body, ...names)
+  for (const name of names)
+    if (given[name].length > longestShownToOthers) refuse(413, 'TOO_LARGE', `${name} is too long.`)
+  return given
+}

@@ -186,6 +186,11 @@ test('a team changes only by a link that makes that very change', async () => {
   assert.deepEqual((await invite(ann, team, bob, 'viewer')).change, grant(bob, false))
   assert.equal((await invite(ann, team, bob, 'viewer', link(true))).code, 'KEY_LINK_REQUIRED')
   assert.deepEqual(await invite(ann, team, bob, 'viewer', link(false)), {})
+  assert.deepEqual((await ask(bob, 'GET', '/teams')).teams, [
+    { id: team.id, role: 'viewer', inviteStatus: 'pending' },
+  ])
+  const longName = { encryptedPayload: 'x'.repeat(4097), payloadNonce: 'y', tekVersion: 1 }
+  assert.equal((await ask(ann, 'PUT', `/teams/${team.id}`, longName)).code, 'TOO_LARGE')
   await ask(bob, 'PUT', `/teams/${team.id}/key`, wrap)
 
   const host = { id: randomUUID(), userId: null, teamId: team.id, tekVersion: 1 }

@@ -385,11 +385,13 @@ test('after random invitations, removals, writes, lost answers and kills, every 
 test('an entry that nobody can read leaves a removed member no key of the team', async t => {
   const [a, b] = await newPeople(t, 2)
   const { teamId } = await newTeam(a, b)
-  const noWrap = { encryptedCek: btoa('x'.repeat(48)), cekNonce: btoa('x'.repeat(12)) }
-  b.answers.tm_bind_team_write = () => ({ tekVersion: 1, ...noWrap })
-  await addTeamHost(b, teamId, 'trap')
-  await catchUp(b, a)
-  assert.equal(a.hosts.useHosts.getState().unreadable.length, 1)
+  for (const encryptedCek of [btoa('x'.repeat(48)), ','.repeat(1_000_000)]) {
+    b.answers.tm_bind_team_write = () => ({ tekVersion: 1, encryptedCek, cekNonce: btoa('x'.repeat(12)) })
+    await addTeamHost(b, teamId, 'trap')
+    await catchUp(b)
+  }
+  await catchUp(a)
+  assert.equal(a.hosts.useHosts.getState().unreadable.length, 2)
   await act(a, 'removeMember', teamId, b.userId)
   assert.deepEqual([detailsOn(a).rotationFailures[teamId], await versionOn(a, teamId)], [undefined, 2])
   await a.restart()

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 
 import { server as opaque } from '@serenity-kit/opaque'
 
-import { refuse, refused, texts } from '../refusal.mjs'
+import { refuse, refused, shortTexts, texts } from '../refusal.mjs'
 import {
   endSessions,
   grantScope,
@@ -40,7 +40,7 @@ const startRegistration = (email, body) =>
 
 function register({ body }) {
   const email = emailOf(body)
-  const { name, registrationRecord } = texts(body, 'name', 'registrationRecord')
+  const { name, registrationRecord } = shortTexts(body, 'name', 'registrationRecord')
   const id = body.userId ?? randomUUID()
   const earlier = state.accounts[id]
   if (!uuid.test(id) || (earlier && !(earlier.reclaimToken && earlier.reclaimToken === body.reclaimToken)))

@@ -1,5 +1,5 @@
 // An account's wrapped data key, its two key pairs and its recovery key.
-import { notFound, refuse, refused, texts } from '../refusal.mjs'
+import { notFound, refuse, refused, shortTexts, texts } from '../refusal.mjs'
 import { grantScope, issueTicket, requireScope, takeTicket } from '../sessions.mjs'
 import { verifies } from '../signatures.mjs'
 import { offlinePermit } from './account.mjs'
@@ -16,7 +16,7 @@ const saveKeys =
     requireScope(session, 'vault:keys')
     if (!account.wrap) notFound('vault')
     if (account.keys[names[0]]) alreadySet()
-    Object.assign(account.keys, texts(body, ...names))
+    Object.assign(account.keys, shortTexts(body, ...names))
   }
 
 /** Only who has the data key can make it. */

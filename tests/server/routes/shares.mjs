@@ -1,5 +1,5 @@
 // Single entries shared with single people. Each change by the owner comes with the entry's next signed list.
-import { conflict, notFound, refused, texts } from '../refusal.mjs'
+import { conflict, notFound, refused, shortTexts, texts } from '../refusal.mjs'
 import { lengthPrefixed, sha256, verifies } from '../signatures.mjs'
 import { tell } from '../sockets.mjs'
 import { accountAt, liedAbout, normalEmail, state } from '../state.mjs'
@@ -89,7 +89,7 @@ function asReceived(share, account) {
 }
 
 function create({ body, account }) {
-  const { id, entryId, entityType } = texts(body, 'id', 'entryId', 'entityType')
+  const { id, entryId, entityType } = shortTexts(body, 'id', 'entryId', 'entityType')
   const email = normalEmail(texts(body, 'email').email)
   const stored = state.records[entryId]
   if (

@@ -1,6 +1,6 @@
 // Teams. Each change of the members or the key comes with a signed link of the team's chain.
 import { follows, membersAfter } from '../key-chain.mjs'
-import { conflict, notFound, refuse, refused, texts } from '../refusal.mjs'
+import { conflict, notFound, refuse, refused, shortTexts, texts } from '../refusal.mjs'
 import { stamp, tell } from '../sockets.mjs'
 import { accountAt, liedAbout, state } from '../state.mjs'
 import { keysOf } from './keys.mjs'
@@ -16,7 +16,7 @@ const isAdmin = role => role === 'owner' || role === 'admin'
 const memberOf = (team, userId) => team.members.find(member => member.userId === userId)
 const accountsOf = team => team.members.map(({ userId }) => state.accounts[userId])
 const headOf = team => team.keyChain.at(-1)
-const payloadOf = from => texts(from, 'encryptedPayload', 'payloadNonce')
+const payloadOf = from => shortTexts(from, 'encryptedPayload', 'payloadNonce')
 const blobOf = from => texts(from, 'inviteBlob', 'inviteBlobNonce')
 const wrapOf = (from, tekVersion) => ({ ...texts(from, 'encryptedTek', 'tekNonce'), tekVersion })
 const recordsOf = team => Object.values(state.records).filter(({ record }) => record.teamId === team.id)
@@ -96,10 +96,11 @@ function list({ account }) {
     const { role, wrap } = memberOf(team, account.id) ?? {}
     if (!role) return []
     const { id, keyChain, policy } = team
+    if (!wrap) return { id, role, inviteStatus: 'pending' }
     return {
       id,
       role,
-      inviteStatus: wrap ? 'accepted' : 'pending',
+      inviteStatus: 'accepted',
       ...payloadOf(team),
       keyChain,
       wrap,
@@ -110,7 +111,7 @@ function list({ account }) {
 }
 
 function create({ body, account }) {
-  const { id } = texts(body, 'id')
+  const { id } = shortTexts(body, 'id')
   const members = membersAfter([], grantOf(keysOf(account, account), true))
   if (state.teams[id]) conflict('There is a team with this id already.')
   if (!follows(id, [], body.keyLink, { signer: account, members, hasNewKey: true }))

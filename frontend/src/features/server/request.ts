@@ -155,11 +155,37 @@ function within<T>(timeout: number, work: Promise<T>): Promise<T> {
  */
 const mostValues = 1_000_000
 
+/**
+ * Counts the values by the commas between them. Commas in texts don't count: a stranger could fill a team's name with
+ * them, invite somebody, and so have the list of all their teams refused.
+ */
 function hasTooManyValues(text: string): boolean {
-  let comma = -1
-  for (let count = 0; count < mostValues; ++count)
-    if ((comma = text.indexOf(',', comma + 1)) < 0) return false
-  return true
+  let comma = text.indexOf(',')
+  let quote = text.indexOf('"')
+  let values = 0
+  // Each value can have a name, so there are at most two texts to a comma.
+  for (let steps = 0; comma >= 0; ++steps) {
+    if (values === mostValues || steps > 3 * mostValues) return true
+    if (quote < 0 || comma < quote) {
+      ++values
+      comma = text.indexOf(',', comma + 1)
+      continue
+    }
+    const end = endOfText(text, quote)
+    if (comma < end) comma = text.indexOf(',', end)
+    quote = text.indexOf('"', end + 1)
+  }
+  return false
+}
+
+/** The place of the quote that ends the text which begins at `start`, or of the end of all. */
+function endOfText(text: string, start: number): number {
+  for (let end = text.indexOf('"', start + 1); end >= 0; end = text.indexOf('"', end + 1)) {
+    let slashes = 0
+    while (text[end - 1 - slashes] === '\\') ++slashes
+    if (slashes % 2 === 0) return end
+  }
+  return text.length
 }
 
 function parse(text: string): unknown {

@@ -91,6 +91,12 @@ test('an answer over which the window would stand still is not read', async () =
   expect(await ask('/api/shares')).toHaveLength(11)
   answering(200, `[${'[],'.repeat(2_000_000)}0]`)
   await expect(ask('/api/shares')).rejects.toThrow("can't be read")
+
+  const name = `\\"${','.repeat(2_000_000)}\\`
+  answering(200, JSON.stringify([{ name }, name, 1]))
+  expect(await ask('/api/shares')).toEqual([{ name }, name, 1])
+  answering(200, `["",${'[],'.repeat(2_000_000)}""]`)
+  await expect(ask('/api/shares')).rejects.toThrow("can't be read")
 })
 
 test('terms that are due are noted only for the account that asked', async () => {
