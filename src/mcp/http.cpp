@@ -1,6 +1,7 @@
 #include "mcp/http.h"
 
 #include "mcp/connection_table.h"
+#include "mcp/peer.h"
 #include "mcp/request_parser.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -63,6 +64,12 @@ class Connection {
     Connection(ConnectionTable& table, ConnectionTable::Entry& entry, const HttpLimits& limits)
         : socket_(entry.socket.get()), is_busy_(entry.is_busy), held_bodies_(table.held_bodies),
           limits_(limits) {}
+
+    // Other users can have got hold of an agent's key: anybody may listen on the port while velith doesn't.
+    bool is_admitted() {
+        return is_from_own_user(socket_) ||
+               refuse(Response::plain(403, "velith's agent server answers only programs of its own user."));
+    }
 
     // False when the connection is over.
     bool serve_request(const Handler& handler) {
@@ -206,8 +213,10 @@ void serve_connection(ConnectionTable& table, ConnectionTable::Entry& entry, con
     const int yes = 1;
     setsockopt(entry.socket.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     try {
-        for (Connection connection(table, entry, limits);
-             !stop.stop_requested() && connection.serve_request(handler);) {
+        Connection connection(table, entry, limits);
+        if (!connection.is_admitted())
+            return;
+        while (!stop.stop_requested() && connection.serve_request(handler)) {
         }
     } catch (const std::exception& error) {
         log::error("[Agents] A request failed: {}", error.what());

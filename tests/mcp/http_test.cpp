@@ -1,7 +1,11 @@
 #include "mcp/served.h"
 #include "support/comes_true.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <thread>
+#include <unistd.h>
 
 namespace velith::mcp {
 namespace {
@@ -63,6 +67,34 @@ TEST(Http, ServesOneRequestAfterTheOther) {
     send_all(socket, "b");
     EXPECT_EQ(receive_response(socket).brief(), "200 /3 - b");
     EXPECT_EQ(receive_all(socket.get()), "");
+}
+
+TEST(Http, RefusesOtherUsers) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can pass for somebody else";
+    std::atomic<int> served_requests = 0;
+    const Served served([&](const Head& head) {
+        ++served_requests;
+        return echo(head);
+    });
+    const auto request = http_request("GET /", "");
+    std::thread([&] {
+        // The system call changes this thread alone, which no function of the C library does.
+        ASSERT_EQ(::syscall(SYS_setresuid, -1, 65534, -1), 0);
+        EXPECT_EQ(round_trip(served.port, request).brief(),
+                  "403 velith's agent server answers only programs of its own user.");
+    }).join();
+    EXPECT_EQ(served_requests, 0);
+}
+
+TEST(Http, ServesProgramsThatComeThroughIPv6Sockets) {
+    const Served served(echo);
+    const Descriptor socket(::socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in6 address{.sin6_family = AF_INET6, .sin6_port = htons(served.port)};
+    ASSERT_EQ(::inet_pton(AF_INET6, "::ffff:127.0.0.1", &address.sin6_addr), 1);
+    ASSERT_EQ(::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    send_all(socket, http_request("GET /", ""));
+    EXPECT_EQ(receive_response(socket).brief(), "200 / - ");
 }
 
 TEST(Http, EndsSilentConnections) {

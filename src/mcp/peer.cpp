@@ -1,0 +1,50 @@
+#include "mcp/peer.h"
+
+#include "utils/files.h"
+#include "utils/number.h"
+#include "utils/text.h"
+
+#include <fmt/format.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace velith::mcp {
+
+namespace {
+
+// As the system's lists write it: "0100007F:BB93" is port 48019 of 127.0.0.1.
+std::string written(const sockaddr_in& end) {
+    return fmt::format("{:08X}:{:04X}", end.sin_addr.s_addr, ntohs(end.sin_port));
+}
+
+// The list has a line for each socket: a number, its own end and the other one, five more columns, its user.
+std::optional<uid_t> user_in(const char* list, const std::string& own_end, const std::string& other_end) {
+    constexpr std::size_t user_column = 7;
+    const auto content = read_file(list).value_or("");
+    const auto at = content.find(fmt::format(" {} {} ", own_end, other_end));
+    if (at == content.npos)
+        return std::nullopt;
+    const auto line = std::string_view(content).substr(at, content.find('\n', at) - at);
+    const auto columns = text::split_words(line);
+    return columns.size() < user_column ? std::nullopt : text::read_number<uid_t>(columns[user_column - 1]);
+}
+
+} // namespace
+
+bool is_from_own_user(int socket) {
+    sockaddr_in here{}, there{};
+    socklen_t size = sizeof here;
+    if (::getsockname(socket, reinterpret_cast<sockaddr*>(&here), &size) < 0 ||
+        ::getpeername(socket, reinterpret_cast<sockaddr*>(&there), &size) < 0)
+        return false;
+    const auto user = user_in("/proc/net/tcp", written(there), written(here));
+    if (user)
+        return user == ::geteuid();
+    // Many programs reach IPv4 addresses through IPv6 sockets.
+    constexpr std::string_view mapped = "0000000000000000FFFF0000{}";
+    return user_in("/proc/net/tcp6", fmt::format(mapped, written(there)),
+                   fmt::format(mapped, written(here))) == ::geteuid();
+}
+
+} // namespace velith::mcp
