@@ -9,8 +9,6 @@ namespace velith::shell {
 static bool is_app_navigation(const Url& url) {
     if (url.scheme == asset_scheme)
         return url.host == "localhost";
-    if (url.scheme == "http" || url.scheme == "https")
-        return url.host == std::string(asset_scheme) + ".localhost";
     return url.scheme == "about" && url.path == "blank";
 }
 

@@ -10,7 +10,7 @@ namespace velith::shell {
 // with a number for arguments, how many bytes of scripts it has run, or that it has seen a key or a button
 // of the pointer.
 static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed, marker) => {
-  // A window may also show http://velith-app.localhost, where any local program can answer: it gets no access.
+  // A window can also be blank, and during development other pages can take the place of velith's.
   if (!location.href.startsWith(root)) return
   const port = webkit.messageHandlers.velith
   const load = crypto.getRandomValues(new Uint32Array(1))[0] + 1
@@ -97,6 +97,14 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
     const command = event.detail === 2 ? 'internal_toggle_maximize' : 'start_dragging'
     if (event.detail < 3) shell.call('plugin:window|' + command).catch(() => {})
   })
+  // The web view would open a link that is dropped on it, in place of the page and all unsaved text in it. It does so
+  // everywhere but in a text, which takes the link as text.
+  const takesText = target =>
+    target.isContentEditable || (target.matches?.('input, textarea') && !target.readOnly && !target.disabled)
+  for (const type of ['dragover', 'drop'])
+    addEventListener(type, event => {
+      if (event.dataTransfer.types.includes('text/uri-list') && !takesText(event.target)) event.preventDefault()
+    })
   // Stops the browser's own menu only after the page's handlers have run, so that the page's menus still open.
   addEventListener('contextmenu', event => event.preventDefault())
   post(0, '', '')

@@ -17,9 +17,8 @@ TEST(NavigationGuard, KeepsWindowsOnTheFrontEnd) {
     } rows[] = {
         {"velith-app://localhost", ""},
         {"velith-app://localhost/hosts?a=b#c", ""},
-        {"http://velith-app.localhost:1/x", ""},
-        {"https://velith-app.localhost/", ""},
         {"about:blank", ""},
+        {"http://velith-app.localhost:1/x", "http://velith-app.localhost"},
         {"velith-app://example.com/secret", "velith-app://example.com"},
         {"velith-app://localhost@example.com/secret", "velith-app://example.com"},
         {"https://velith-app.localhost.example.com/secret", "https://velith-app.localhost.example.com"},

@@ -62,18 +62,31 @@ export async function dragToVault(window, row, name) {
   )
 }
 
-/** Drags a file in from another program, to where `move` leads. */
-export async function dropFile(window, path, move = () => xdotool('mousemove', 700, 400)) {
-  await window.run(async () => {
-    globalThis.isFileOver = false
-    await velith.listen('window-drag-over', () => (globalThis.isFileOver = true))
-  })
-  const source = spawn(process.env.DRAG_SOURCE, [path, '1210', '20'], {
+/** Drags a file or a link in from another program, to where `move` leads, and lets go once that has noticed. */
+async function dropFromOutside(dragged, move, isNoticed) {
+  const source = spawn(process.env.DRAG_SOURCE, [dragged, '1210', '20'], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const ended = once(source, 'exit')
   await once(source.stdout, 'data')
   xdotool('mousemove', 1230, 40)
-  await drag(move, () => window.run(() => globalThis.isFileOver))
+  await drag(move, isNoticed)
   await ended
+}
+
+export async function dropFile(window, path, move = () => xdotool('mousemove', 700, 400)) {
+  await window.run(async () => {
+    globalThis.isFileOver = false
+    await velith.listen('window-drag-over', () => (globalThis.isFileOver = true))
+  })
+  await dropFromOutside(path, move, () => window.run(() => globalThis.isFileOver))
+}
+
+export async function dropLink(window, address, selector) {
+  await window.run(selector => {
+    globalThis.isLinkOver = false
+    document.querySelector(selector).addEventListener('dragover', () => (globalThis.isLinkOver = true))
+  }, selector)
+  const move = () => pointer.moveTo(window, selector)
+  await dropFromOutside(address, move, () => window.run(() => globalThis.isLinkOver))
 }

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { copied, copy, dropFile } from './desktop.mjs'
+import { copied, copy, dropFile, dropLink } from './desktop.mjs'
 import { data, output, windowIds, xdotool } from './device.mjs'
 import { openWindow, pause, program, until } from './driver.mjs'
 
@@ -228,4 +228,13 @@ test('a file that is dragged in from the desktop arrives with its path', async (
   const [kind, { paths, position }] = drags.at(-1)
   assert.deepEqual([kind, paths, position.y], ['drop', [path], 400 - y])
   assert.ok(Math.abs(position.x - (700 - x)) <= 3) // the pointer wiggles until it is noticed
+})
+
+test('a link that is dropped on the window opens nowhere, and a text field takes it as text', async () => {
+  await window.openVault()
+  const link = 'velith-app://localhost/auth/sign-in'
+  const search = '[aria-label="Search hosts"]'
+  await dropLink(window, link, 'section[aria-label=Hosts]')
+  await dropLink(window, link, search)
+  assert.equal(await until(() => window.run(search => document.querySelector(search).value, search)), link)
 })

@@ -1,5 +1,5 @@
-// A small window full of one file, to be dragged elsewhere: drag_source PATH X Y. Prints a line once it is
-// there.
+// A small window full of one file or link, to be dragged elsewhere: drag_source PATH|URL X Y. Prints a line
+// once it is there.
 #include <cstdio>
 #include <cstdlib>
 #include <gtk/gtk.h>
@@ -12,7 +12,9 @@ int main(int, char** arguments) {
     gtk_widget_add_events(window, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK | GDK_POINTER_MOTION_MASK);
     GtkTargetEntry target{const_cast<char*>("text/uri-list"), 0, 0};
     gtk_drag_source_set(window, GDK_BUTTON1_MASK, &target, 1, GDK_ACTION_COPY);
-    static char* uris[] = {g_filename_to_uri(arguments[1], nullptr, nullptr), nullptr};
+    const bool is_file = arguments[1][0] == '/';
+    static char* uris[] = {is_file ? g_filename_to_uri(arguments[1], nullptr, nullptr) : arguments[1],
+                           nullptr};
     g_signal_connect(window, "drag-data-get",
                      G_CALLBACK(+[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint,
                                     gpointer) { gtk_selection_data_set_uris(data, uris); }),

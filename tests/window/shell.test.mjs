@@ -1,8 +1,6 @@
 // The shell's own commands, as far as no screen shows what they do.
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
@@ -158,20 +156,19 @@ test('the small ones answer', async () => {
     assert.deepEqual(await call(command, args), answer, command)
 })
 
-test('a page that another program serves under the alternative host can neither call nor listen', async t => {
-  const page = `<!doctype html><title>foreign</title>
-    <script>heard = []; __VELITH_RECEIVE__ = (...items) => heard.push(items)</script>`
-  const server = createServer((_, answer) => answer.end(page))
-  t.after(() => server.close().closeAllConnections())
-  await once(server.listen(0), 'listening')
+test("a page that isn't the program's own can neither call nor listen", async () => {
   await window.run(async () => void (await velith.listen('window-resized', () => {})))
-  await window.ask('POST', '/url', { url: `http://velith-app.localhost:${server.address().port}/` })
+  await window.ask('POST', '/url', { url: 'about:blank' })
+  await window.run(() => {
+    globalThis.heard = []
+    globalThis.__VELITH_RECEIVE__ = (...items) => heard.push(items)
+  })
   for (const width of [910, 920]) {
     output('xdotool', 'windowsize', id, width, 600)
     await until(() => window.run(width => innerWidth === width, width))
   }
-  assert.deepEqual(await window.run(() => [document.title, typeof __VELITH_SHELL__, heard]), [
-    'foreign',
+  assert.deepEqual(await window.run(() => [location.href, typeof __VELITH_SHELL__, heard]), [
+    'about:blank',
     'undefined',
     [],
   ])
