@@ -285,7 +285,7 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
     if (guard_ && mode != OpenMode::create_new) {
         auto handle = open_guarded(*guard_, path, mode, stop);
         if (handle)
-            return RemoteFile(exchange_, *std::move(handle), limits_, std::move(change));
+            return RemoteFile(exchange_, *std::move(handle), limits_, path, std::move(change));
         if (mode == OpenMode::read || !handle.error().is(StatusCode::no_such_file))
             return Fail(handle.error());
         mode = OpenMode::create_new;
@@ -293,7 +293,7 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
     const auto place = TRY(place_of(guard_, path, stop));
     const auto reply =
         TRY(exchange_->call(make_packet(PacketType::open, place.path, open_flags(mode), attributes), stop));
-    return RemoteFile(exchange_, TRY(reply.handle()), limits_, std::move(change));
+    return RemoteFile(exchange_, TRY(reply.handle()), limits_, path, std::move(change));
 }
 
 Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
@@ -311,14 +311,14 @@ Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attribut
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
     if (guard_)
         return [handle = guard_->begin_open(path, opening_with(open_flag::read)), exchange = exchange_,
-                limits = limits_](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
-            return RemoteFile(exchange, TRY(handle(stop)), limits);
+                limits = limits_, path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
+            return RemoteFile(exchange, TRY(handle(stop)), limits, path);
         };
     auto request =
         exchange_->ask(make_packet(PacketType::open, path, open_flags(OpenMode::read), Attributes{}));
-    return [request = std::move(request), exchange = exchange_,
-            limits = limits_](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
-        return RemoteFile(exchange, TRY(TRY(std::move(request).take(stop)).handle()), limits);
+    return [request = std::move(request), exchange = exchange_, limits = limits_,
+            path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
+        return RemoteFile(exchange, TRY(TRY(std::move(request).take(stop)).handle()), limits, path);
     };
 }
 

@@ -3,6 +3,7 @@
 #include "sftp/client/exchange.h"
 #include "sftp/client/pace.h"
 
+#include <fmt/format.h>
 #include <list>
 
 namespace velith::sftp {
@@ -32,9 +33,9 @@ Pending<void> success_of(Exchange::Request request) {
 
 class RemoteFile::State {
   public:
-    State(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
+    State(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits, std::string path,
           std::optional<PathChange> change)
-        : exchange_(std::move(exchange)), handle_(std::move(handle)), limits_(limits),
+        : exchange_(std::move(exchange)), handle_(std::move(handle)), limits_(limits), path_(std::move(path)),
           change_(std::move(change)) {}
 
     ~State() {
@@ -43,7 +44,7 @@ class RemoteFile::State {
             exchange_->close_handle(handle_);
     }
 
-    void expect_size(std::uint64_t size) { expected_size_ = std::max(size, offset_); }
+    void expect_size(std::uint64_t size) { named_size_ = expected_size_ = std::max(size, offset_); }
 
     void start_at(std::uint64_t offset) {
         offset_ = offset;
@@ -169,6 +170,7 @@ class RemoteFile::State {
             read_ahead();
         const auto data = TRY(pieces_.front().request.wait(stop))->data();
         if (!data && data.error().is(StatusCode::end_of_file)) {
+            TRY(accept_end(pieces_.front().offset, stop));
             at_end_ = true;
             give_up_pieces();
             return {};
@@ -195,11 +197,30 @@ class RemoteFile::State {
         return {};
     }
 
+    // A file may have become shorter since the server named its size. If it hasn't, the rest is missing.
+    Answer<void> accept_end(std::uint64_t end, const std::stop_token& stop) {
+        if (end >= named_size_ || named_size_ == unknown_size)
+            return {};
+        const auto now = TRY(exchange_->call(make_packet(PacketType::fstat, handle_), stop)).attributes();
+        const auto size = now && now->size ? *now->size : named_size_;
+        if (end >= size || TRY(is_made_up_by_the_system(stop)))
+            return {};
+        return Fail(SftpError{SftpError::Kind::protocol,
+                              fmt::format("Only {} of the file's {} bytes came from the server", end, size)});
+    }
+
+    // What Linux shows in /sys has the size of a page, however little there is to read.
+    Answer<bool> is_made_up_by_the_system(const std::stop_token& stop) {
+        const auto names = TRY(exchange_->call(make_packet(PacketType::realpath, path_), stop)).names();
+        return names && !names->empty() && names->front().name.starts_with("/sys/");
+    }
+
     static constexpr std::uint64_t unknown_size = -1;
 
     std::shared_ptr<Exchange> exchange_;
     std::string handle_;
     PieceLimits limits_;
+    std::string path_;
     std::optional<PathChange> change_;
     bool is_open_ = true;
     bool has_written_ = false;
@@ -209,7 +230,8 @@ class RemoteFile::State {
     std::size_t under_way_ = 0;
     std::uint64_t offset_ = 0; // of the next piece
 
-    std::uint64_t expected_size_ = unknown_size;
+    std::uint64_t named_size_ = unknown_size;
+    std::uint64_t expected_size_ = unknown_size; // unknown again once the file goes on beyond it
     std::size_t longest_given_ = 0;
     std::optional<Piece> received_;
     ByteView unread_; // of the received piece
@@ -217,8 +239,9 @@ class RemoteFile::State {
 };
 
 RemoteFile::RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
-                       std::optional<PathChange> change)
-    : state_(std::make_unique<State>(std::move(exchange), std::move(handle), limits, std::move(change))) {}
+                       std::string path, std::optional<PathChange> change)
+    : state_(std::make_unique<State>(std::move(exchange), std::move(handle), limits, std::move(path),
+                                     std::move(change))) {}
 
 RemoteFile::RemoteFile(RemoteFile&&) noexcept = default;
 RemoteFile::~RemoteFile() = default;

@@ -28,13 +28,14 @@ struct PieceLimits {
 class RemoteFile {
   public:
     // `change` is given for a file that is opened to be written.
-    RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
+    RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits, std::string path,
                std::optional<PathChange> change = {});
     RemoteFile(RemoteFile&&) noexcept;
     ~RemoteFile();
 
     // Call it before the first read when the size is known: a small file then takes one round trip, and
-    // nothing is requested beyond the end. A wrong size only makes reading slower.
+    // nothing is requested beyond the end. A wrong size only makes reading slower. But where the file ends
+    // before it, and the server says that it goes on, reading fails.
     void expect_size(std::uint64_t size);
     // Before the first read or write.
     void start_at(std::uint64_t offset);

@@ -108,6 +108,15 @@ Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer) {
     }
 }
 
+// Whether a file that ended before its size was changed while it was read. What came of it is then neither
+// its old content nor its new one. Files of the system may name any size.
+bool was_cut(const Descriptor& file, std::uint64_t end) {
+    struct stat now;
+    char next;
+    return ::fstat(file.get(), &now) == 0 &&
+           (static_cast<std::uint64_t>(now.st_size) < end || ::read(file.get(), &next, 1) > 0);
+}
+
 Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
     return [&file, &run, where](Bytes& buffer) {
         return logged(file.read(buffer, run.stalled), where, "Failed to read remote file");
@@ -357,7 +366,10 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     Sha256 digest;
     std::uint64_t transferred = 0;
     const auto read = [&](Bytes& buffer) {
-        return logged(read_local(source, buffer), in_upload, "Failed to read local file");
+        auto size = read_local(source, buffer);
+        if (size == 0 && transferred < run.source.size && was_cut(source, transferred))
+            size = Fail(IoError::other("The file was changed while it was sent. Try again"));
+        return logged(std::move(size), in_upload, "Failed to read local file");
     };
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         const auto is_there = std::min<std::uint64_t>(bytes.size(), half - std::min(half, transferred));

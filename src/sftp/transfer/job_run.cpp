@@ -25,8 +25,8 @@ Found JobRun::remote_status(const std::string& path, Links links) {
 }
 
 Answer<RemoteFile> JobRun::open_source() {
-    if (auto source = asked_ahead ? asked_ahead->source(session_client, stalled) : std::nullopt)
-        return *std::move(source);
+    if (auto file = asked_ahead ? asked_ahead->source(session_client, stalled) : std::nullopt)
+        return *std::move(file);
     // The status is asked again if the last one was an early answer: a pipe may have taken the file's place
     // since, and opening that would block the server's process for ever.
     if (std::exchange(has_old_status, false)) {
@@ -34,10 +34,10 @@ Answer<RemoteFile> JobRun::open_source() {
         if (found && found->kind != FileStatus::Kind::regular)
             return Fail(SftpError{SftpError::Kind::status, "Not a regular file", StatusCode::failure});
     }
-    auto source = open_remote(job.remotePath, OpenMode::read);
-    if (source && job.totalBytes)
-        source->expect_size(*job.totalBytes);
-    return source;
+    auto file = open_remote(job.remotePath, OpenMode::read);
+    if (file)
+        file->expect_size(source.size);
+    return file;
 }
 
 Answer<RemoteFile> JobRun::open_remote(const std::string& path, OpenMode mode, const Attributes& attributes) {

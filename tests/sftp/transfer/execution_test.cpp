@@ -49,6 +49,12 @@ TEST_P(EitherWay, ACopyIsForNoMoreAccountsThanItsSource) {
     EXPECT_EQ(permissions_of(to_ / "there"), 0644);
 }
 
+std::uint64_t offset_of(const SftpRequest& write) {
+    auto fields = write.fields();
+    fields.text();
+    return fields.number<std::uint64_t>();
+}
+
 time_t date_of(const Path& file) {
     struct stat status{};
 
@@ -201,6 +207,63 @@ TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
     EXPECT_TRUE(content_of(to_ / "b") == noise(400'000));
 }
 
+TEST_F(Transfers, AFileThatTheServerEndsTooEarlyIsNotDone) {
+    constexpr std::uint64_t whole = 300'000, given = 200'000;
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::read)
+            return std::nullopt;
+        const auto offset = offset_of(request);
+        if (offset >= given)
+            return request.status(StatusCode::end_of_file);
+        const auto at = request.packet.size() - 4;
+        const auto length = wire::Reader(ByteView(request.packet).subspan(at)).number<std::uint32_t>();
+        overwrite_number(request.packet, at,
+                         static_cast<std::uint32_t>(std::min(length + offset, given) - offset));
+        return std::nullopt;
+    });
+    open_session("e", server.client());
+    const std::string reason = "Only 200000 of the file's 300000 bytes came from the server";
+    put(there_ / "a", std::string(whole, 'x'));
+    EXPECT_EQ(run(job("new", Download, "a", {}, "e")), "failed: IO error: " + reason);
+    put(here_ / "a", "old");
+    EXPECT_EQ(run(job("old", Download, "a", ConflictPolicy::Overwrite, "e")), "failed: IO error: " + reason);
+    EXPECT_EQ(content_of(here_ / "a"), "old");
+    EXPECT_EQ(call("sftp_read_file", {{"sessionId", "e"}, {"path", there_ / "a"}}),
+              "Failed to read file: IO error: Failed to read chunk: " + reason);
+}
+
+TEST_P(EitherWay, AFileThatBecameShorterMeanwhileArrivesAsItIs) {
+    put(from_ / "a", noise(900'000));
+    start_and_hold_midway(job("1", way_, "a"));
+    resize_file(from_ / "a", 500'000);
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
+}
+
+TEST_F(Transfers, AFileThatIsWrittenAnewWhileItIsSentReplacesNothing) {
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old");
+    start_and_hold_midway(job("1", Upload, "a", ConflictPolicy::Overwrite));
+    put(here_ / "a", "new");
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "failed: IO error: The file was changed while it was sent. Try again");
+    EXPECT_EQ(content_of(there_ / "a"), "old");
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "new");
+}
+
+// Linux names 4096 bytes for each file in /sys, and none for those in /proc.
+TEST_P(EitherWay, AFileOfTheSystemIsWholeWhateverItsSize) {
+    for (const Path file : {"/sys/devices/system/cpu/online", "/proc/version"}) {
+        const auto name = file.filename().native();
+        create_symlink(file, from_ / name);
+        EXPECT_EQ(run(job(name, way_, name)), "completed");
+        EXPECT_EQ(content_of(to_ / name), content_of(file));
+    }
+}
+
 TEST_P(EitherWay, AMissingSourceLeavesTheDestinationAlone) {
     put(to_ / "a", "old");
     EXPECT_EQ(run(job("1", way_, "a", ConflictPolicy::Overwrite)),
@@ -257,12 +320,6 @@ TEST_P(EitherWay, ACancelMidwayRemovesTheHalfAndIsToldAfterwards) {
     ASSERT_TRUE(queue_.retry_job("1"));
     EXPECT_EQ(outcome("1"), "conflict");
     EXPECT_EQ(stored("1").transferredBytes, 0);
-}
-
-std::uint64_t offset_of(const SftpRequest& write) {
-    auto fields = write.fields();
-    fields.text();
-    return fields.number<std::uint64_t>();
 }
 
 std::size_t entries_in(const Path& folder) {
