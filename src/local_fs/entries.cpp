@@ -47,12 +47,14 @@ Result<void, std::string> create_dir(const std::string& path) {
 
 Result<void, std::string> rename_entry(const std::string& old_path, const std::string& new_path) {
     log::debug("[LocalFS] local_rename: {} -> {}", old_path, new_path);
-    const auto entry = locate(normalize_path_lexical(old_path));
-    if (!entry) {
-        log::error("[LocalFS] local_rename: Canonicalize failed for {}: {}", old_path, entry.error().text);
-        return Fail(worded(entry.error(), old_path, "Path not found", "Failed to resolve path"));
+    const auto entry = hold(normalize_path_lexical(old_path));
+    const auto found = entry ? entry->status() : Fail(entry.error());
+    if (!found) {
+        log::error("[LocalFS] local_rename: Canonicalize failed for {}: {}", old_path, found.error().text);
+        return Fail(worded(found.error(), old_path, "Path not found", "Failed to resolve path"));
     }
-    if (const auto renamed = rename_to_free_name(*entry, normalize_path_lexical(new_path)); !renamed) {
+    const auto target = hold(normalize_path_lexical(new_path));
+    if (const auto renamed = target ? rename_to_free_name(*entry, *target) : Fail(target.error()); !renamed) {
         log::error("[LocalFS] local_rename: Failed: {}", renamed.error().text);
         return Fail("Failed to rename: " + renamed.error().text);
     }
@@ -78,7 +80,7 @@ struct Level {
 // Removes what is in the folder, up to the first failure. Follows no link, not even one that takes a
 // subfolder's place meanwhile. Doesn't call itself: somebody can have nested folders so deeply that it would
 // end the program.
-Result<void, IoError> empty_folder(const std::filesystem::path& path, FolderDeletion& state) {
+Result<void, IoError> empty_folder(const HeldEntry& entry, FolderDeletion& state) {
     std::vector<Level> levels;
     const auto fail = [&](const IoError& error, const std::string& name) {
         for (std::size_t i = 1; i < levels.size(); ++i)
@@ -88,7 +90,7 @@ Result<void, IoError> empty_folder(const std::filesystem::path& path, FolderDele
             state.failed_at.pop_back();
         return Fail(error);
     };
-    levels.emplace_back(AT_FDCWD, path);
+    levels.emplace_back(entry.folder.get(), entry.name);
     if (!levels.back().folder)
         return fail(IoError::last(), "");
     for (;;) {
@@ -121,10 +123,10 @@ Result<void, IoError> empty_folder(const std::filesystem::path& path, FolderDele
     }
 }
 
-Result<void, IoError> delete_folder(const std::filesystem::path& path) {
+Result<void, IoError> delete_folder(const HeldEntry& entry) {
     FolderDeletion state;
-    auto deleted = empty_folder(path, state);
-    if (deleted && ::rmdir(path.c_str()) < 0)
+    auto deleted = empty_folder(entry, state);
+    if (deleted && ::unlinkat(entry.folder.get(), entry.name.c_str(), AT_REMOVEDIR) < 0)
         deleted = Fail(IoError::last());
     if (!deleted)
         return Fail(IoError{deleted.error().code, state.failure(deleted.error().text)});
@@ -135,23 +137,17 @@ Result<void, IoError> delete_folder(const std::filesystem::path& path) {
 
 Result<void, std::string> delete_entry(const std::string& path) {
     log::debug("[LocalFS] local_delete: Deleting {}", path);
-    const auto entry = locate(normalize_path_lexical(path));
-    if (!entry) {
-        log::error("[LocalFS] local_delete: Canonicalize failed for {}: {}", path, entry.error().text);
-        return Fail(worded(entry.error(), path, "Path not found", "Failed to resolve path"));
-    }
-    const auto status = own_status(*entry);
+    const auto entry = hold(normalize_path_lexical(path));
+    const auto status = entry ? entry->status() : Fail(entry.error());
     if (!status) {
-        log::error("[LocalFS] local_delete: Failed to get metadata: {}", status.error().text);
-        return Fail("Failed to access path: " + status.error().text);
+        log::error("[LocalFS] local_delete: Canonicalize failed for {}: {}", path, status.error().text);
+        return Fail(worded(status.error(), path, "Path not found", "Failed to resolve path"));
     }
     const std::string kind = S_ISDIR(status->st_mode) ? "directory" : "file";
     Result<void, IoError> deleted;
-    if (!entry->has_relative_path()) // "/" can't be deleted, so nothing in it is either
-        deleted = Fail(IoError::from_code(EBUSY));
-    else if (S_ISDIR(status->st_mode))
+    if (S_ISDIR(status->st_mode))
         deleted = delete_folder(*entry);
-    else if (::unlink(entry->c_str()) < 0)
+    else if (::unlinkat(entry->folder.get(), entry->name.c_str(), 0) < 0)
         deleted = Fail(IoError::last());
     if (!deleted) {
         log::error("[LocalFS] local_delete: Failed to delete {}: {}", kind, deleted.error().text);

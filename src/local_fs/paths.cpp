@@ -1,5 +1,6 @@
 #include "local_fs/paths.h"
 
+#include "utils/file_lists.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
@@ -25,6 +26,30 @@ std::string home_of_account() {
     if (::getpwuid_r(::getuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found)
         return {};
     return found->pw_dir;
+}
+
+Result<struct stat, IoError> status_at(int folder, const char* name) {
+    struct stat status;
+    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) < 0)
+        return Fail(IoError::last());
+    return status;
+}
+
+Result<void, IoError> rename_to_free_name(int old_folder, const char* from, int new_folder, const char* to) {
+    if (::renameat2(old_folder, from, new_folder, to, RENAME_NOREPLACE) == 0)
+        return {};
+    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
+    if (errno != EEXIST && errno != EINVAL)
+        return Fail(IoError::last());
+    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
+    if (const auto there = status_at(new_folder, to)) {
+        const auto moved = TRY(status_at(old_folder, from));
+        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
+            return Fail(IoError::from_code(EEXIST));
+    }
+    if (::renameat(old_folder, from, new_folder, to) < 0)
+        return Fail(IoError::last());
+    return {};
 }
 
 } // namespace
@@ -81,10 +106,7 @@ Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path
 
 Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
     TRY(check_path(path));
-    struct stat status;
-    if (::lstat(path.c_str(), &status) < 0)
-        return Fail(IoError::last());
-    return status;
+    return status_at(AT_FDCWD, path.c_str());
 }
 
 Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
@@ -106,6 +128,21 @@ Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mo
     if (file < 0 && (errno == ENOSYS || errno == EPERM))
         return Descriptor(::open(path.c_str(), flags | O_NOFOLLOW, permissions));
     return Descriptor(static_cast<int>(file));
+}
+
+Result<struct stat, IoError> HeldEntry::status() const {
+    return status_at(folder.get(), name.c_str());
+}
+
+Result<HeldEntry, IoError> hold(const std::filesystem::path& path) {
+    TRY(check_path(path));
+    if (!path.has_filename()) // "/" is in no folder
+        return Fail(IoError::from_code(path.empty() ? ENOENT : EBUSY));
+    const auto above = path.has_parent_path() ? path.parent_path() : ".";
+    Descriptor folder = open_through_no_link(above, O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (!folder)
+        return Fail(errno == ELOOP ? IoError{ELOOP, std::string(folder_moved)} : IoError::last());
+    return HeldEntry{std::move(folder), path.filename()};
 }
 
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {
@@ -142,20 +179,11 @@ Result<void, IoError> create_parents(const std::filesystem::path& path) {
 Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
                                           const std::filesystem::path& to) {
     TRY(check_path(to));
-    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
-        return {};
-    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
-    if (errno != EEXIST && errno != EINVAL)
-        return Fail(IoError::last());
-    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
-    if (const auto there = own_status(to)) {
-        const auto moved = TRY(own_status(from));
-        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
-            return Fail(IoError::from_code(EEXIST));
-    }
-    if (std::rename(from.c_str(), to.c_str()) < 0)
-        return Fail(IoError::last());
-    return {};
+    return rename_to_free_name(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str());
+}
+
+Result<void, IoError> rename_to_free_name(const HeldEntry& from, const HeldEntry& to) {
+    return rename_to_free_name(from.folder.get(), from.name.c_str(), to.folder.get(), to.name.c_str());
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

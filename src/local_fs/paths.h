@@ -37,6 +37,18 @@ Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path)
 // another account may be able to change since it was looked at.
 Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mode_t permissions = 0);
 
+// An entry as a name in its open folder. Another account that can change a folder on the path may put a link
+// in its place after the user has seen what is there, and the entry of the same name elsewhere must stay.
+struct HeldEntry {
+    Descriptor folder;
+    std::string name;
+
+    Result<struct stat, IoError> status() const;
+};
+
+// For a path as it was listed. Fails if a link is on it now. The entry itself may be one, or be missing.
+Result<HeldEntry, IoError> hold(const std::filesystem::path& path);
+
 // Sorted by their bytes.
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder);
 
@@ -45,7 +57,8 @@ Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t p
 // Makes only the folders above this path, where they are missing.
 Result<void, IoError> create_parents(const std::filesystem::path& path);
 
-// Fails with EEXIST when the new name is taken.
+// These fail with EEXIST when the new name is taken.
+Result<void, IoError> rename_to_free_name(const HeldEntry& from, const HeldEntry& to);
 Result<void, IoError> rename_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // What the page shows: "{not_found}: {path}", "Permission denied: {path}", or "{otherwise}: {system's text}".

@@ -20,6 +20,11 @@ inline std::string too_large_to_list(std::string_view folder) {
                        most_listed_entries);
 }
 
+// The refusal to change something through a link that wasn't there when its folder was listed.
+inline constexpr std::string_view folder_moved = "The folder is not where it was when it was listed: "
+                                                 "something on its path was replaced by a link. List it "
+                                                 "again, then try again.";
+
 // "rwxr-xr-x" for 0755, and "rwxr-sr-x" for 02755, as ls has it.
 inline std::string format_permissions_unix(std::uint32_t mode) {
     std::string text = "rwxrwxrwx";

@@ -1,6 +1,7 @@
 #include "local_files.h"
 #include "utils/descriptor.h"
 #include "utils/descriptor_limit.h"
+#include "utils/file_lists.h"
 
 #include <fcntl.h>
 #include <sched.h>
@@ -55,10 +56,8 @@ TEST_F(LocalEntries, MoveToFreeNamesAlone) {
 
 TEST_F(LocalEntries, AreNotInTheirOwnWay) {
     put("folder/file", "kept");
-    link("folder", "way");
     link("folder/file", "link");
     EXPECT_EQ(rename(path("folder/file"), path("folder/file")), "null");
-    EXPECT_EQ(rename(path("folder/file"), path("way/file")), "null");
     // A link to it is another entry.
     EXPECT_EQ(rename(path("link"), path("folder/file")), R"("Failed to rename: File exists")");
     EXPECT_EQ(rename(path("folder/file"), path("link")), R"("Failed to rename: File exists")");
@@ -76,10 +75,23 @@ TEST_F(LocalEntries, AreLinksThemselvesAndNotTheirTargets) {
     EXPECT_FALSE(std::filesystem::exists(std::filesystem::symlink_status(path("moved"))));
     EXPECT_EQ(remove(path("dangling")), "null");
     EXPECT_EQ(content("folder/file"), "kept");
-    // A link on the way is followed.
-    link("folder", "way");
-    EXPECT_EQ(remove(path("way/file")), "null");
-    EXPECT_EQ(content("folder/file"), "(missing)");
+}
+
+// Whoever may write to the folder above can do that at any moment after somebody has seen the listing.
+TEST_F(LocalEntries, StayWhereALinkHasTakenTheirFoldersPlace) {
+    put("home/file", "kept");
+    put("home/folder/inside", "kept");
+    put("other", "theirs");
+    link("home", "shared");
+    EXPECT_EQ(remove(path("shared/file")), quoted("Failed to resolve path: " + std::string(folder_moved)));
+    EXPECT_EQ(remove(path("shared/folder")), quoted("Failed to resolve path: " + std::string(folder_moved)));
+    EXPECT_EQ(remove(path("shared/folder/inside")),
+              quoted("Failed to resolve path: " + std::string(folder_moved)));
+    EXPECT_EQ(rename(path("shared/file"), path("moved")),
+              quoted("Failed to resolve path: " + std::string(folder_moved)));
+    EXPECT_EQ(rename(path("other"), path("shared/other")),
+              quoted("Failed to rename: " + std::string(folder_moved)));
+    EXPECT_EQ(content("home/file") + content("home/folder/inside") + content("other"), "keptkepttheirs");
 }
 
 TEST_F(LocalEntries, GoWithAllThatIsInThem) {

@@ -1,6 +1,7 @@
 #include "sftp/client/path_guard.h"
 
 #include "sftp/paths/paths.h"
+#include "utils/file_lists.h"
 #include "utils/text.h"
 
 #include <fmt/format.h>

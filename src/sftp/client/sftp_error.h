@@ -20,10 +20,6 @@ enum class StatusCode : std::uint32_t {
     unsupported,
 };
 
-inline constexpr std::string_view folder_moved = "The folder is not where it was when it was listed: "
-                                                 "something on its path was replaced by a link. List it "
-                                                 "again, then try again.";
-
 struct SftpError {
     enum class Kind {
         status,   // the server refused the request

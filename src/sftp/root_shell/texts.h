@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sftp/client/sftp_error.h"
+#include "utils/file_lists.h"
 
 #include <string_view>
 

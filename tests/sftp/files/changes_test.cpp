@@ -1,4 +1,5 @@
 #include "file_commands.h"
+#include "utils/file_lists.h"
 
 namespace velith::sftp {
 namespace {
