@@ -69,8 +69,10 @@ Routes Shares::present_routes() const {
 Routes Shares::routes_after(const Routes& present, const ConfirmedRoutes& confirmed) const {
     auto routes = grants->routes.value;
     const auto shared = resolve_all(*access, *grants, tree.get());
+    // A blocked host keeps its route: lifting the block confirms no other.
     std::erase_if(routes, [&](const auto& noted) {
-        return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first);
+        return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first) &&
+               !grants->blockedHosts.value.contains(noted.first);
     });
     for (const auto& [id, now] : present) {
         const auto one = shared.find(id);

@@ -326,6 +326,20 @@ TEST_F(Changes, OfWhereAServerLeadsAreConfirmedOnlyAsTheUserSawThem) {
     EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
 }
 
+TEST_F(Changes, OfWhereAServerLeadsAreNotConfirmedByABlockThatEnds) {
+    set_teams(R"([{"id":"t"}])");
+    put_web_into("f");
+    grant_folder("none");
+    unshare();
+    EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
+    load_host("web", {.name = "web", .host = "10.0.0.1", .port = 22, .username = "anna"});
+    block();
+    put_web_into("f");
+    call("agents_set_host_blocked", {{"hostId", "web"}, {"blocked", false}});
+    put_web_into("f");
+    EXPECT_TRUE(state().resolved.at("web").leadsElsewhere);
+}
+
 TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
     const auto lead_to = [&](int port) {
         load_host("web", {.name = "web",

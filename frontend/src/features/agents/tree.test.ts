@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { fakeShell } from '@/bridge/fake-shell'
 import type { AgentsSnapshot } from '@/bridge/commands.gen'
 
+import { tellOwnChange } from '../hosts/own-changes'
 import { useHosts } from '../hosts/store'
 import type { Folder, Host, Unreadable } from '../hosts/types'
 import { readInOrder } from '../records/changes'
@@ -87,6 +88,32 @@ test('an edit confirms no way that somebody else has changed a moment before', a
   await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
   expect(confirmed()[0]!.args).toEqual({ hostIds: ['db'] })
   answerState(shares)
+  stop()
+})
+
+test('moving a folder confirms nothing that somebody else has done to its servers', async () => {
+  const shell = fakeShell(command => (command === 'agents_acknowledge_hosts' ? [] : 1))
+  const resolved = {
+    led: { leadsElsewhere: true },
+    came: { provisional: true },
+    taken: { provisional: true },
+  }
+  useAgents.setState({ state: { ...state, resolved } as unknown as AgentsSnapshot })
+  const folders = [
+    { id: 'f', parentId: null },
+    { id: 'g', parentId: 'f' },
+  ] as Folder[]
+  const hosts = ['led', 'came', 'taken', 'new'].map(id => ({ id, folderId: 'g', port: 22 }) as Host)
+  useHosts.setState({
+    status: 'ready',
+    folders: new Map(folders.map(folder => [folder.id, folder])),
+    hosts: new Map(hosts.map(host => [host.id, host])),
+  })
+  const stop = followTree()
+  tellOwnChange('placed', ['g', 'led', 'taken'])
+  await tellTree()
+  const confirmed = shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
+  expect(confirmed.map(({ args }) => args)).toEqual([{ hostIds: ['taken', 'new'] }])
   stop()
 })
 

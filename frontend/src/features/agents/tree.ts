@@ -174,13 +174,19 @@ export function followTree(): () => void {
 
   const listener: OwnChangeListener = {
     placed(ids) {
-      const grants = useAgents.getState().state?.folders ?? {}
+      const { folders: grants = {}, resolved } = useAgents.getState().state ?? {}
       if (Object.keys(grants).length === 0) return
       const { hosts, folders } = useHosts.getState()
       const placed = new Set(ids)
-      for (const { id, folderId } of hosts.values())
-        if (folderId && [{ id }, ...folderPath(folders, folderId)].some(({ id }) => placed.has(id)))
-          placedHosts.add(id)
+      const doubtful = changedUnseen()
+      for (const { id, folderId } of hosts.values()) {
+        if (!folderId || ![{ id }, ...folderPath(folders, folderId)].some(({ id }) => placed.has(id)))
+          continue
+        // Whoever moves a folder needn't know which servers somebody else has put into it or has led elsewhere.
+        const share = memberOf(resolved, id)
+        const waits = share?.leadsElsewhere || (share?.provisional && !placed.has(id))
+        if (!waits && !doubtful.has(id)) placedHosts.add(id)
+      }
       tellSoon()
     },
     // If the share of a deleted server stayed, agents would still see the server by the name in that share.
@@ -216,8 +222,9 @@ export function followTree(): () => void {
     await applyChange(callCommand('agents_get_state')).catch(reportTelling)
     unseen.delete(ids)
   }
+  const changedUnseen = () => new Set(sharedThrough([...unseen].flat()).map(({ id }) => id))
   const edited = (ids: readonly string[]) => {
-    const doubtful = new Set(sharedThrough([...unseen].flat()).map(({ id }) => id))
+    const doubtful = changedUnseen()
     for (const { id, share } of sharedThrough(ids))
       if (!share.provisional && !share.leadsElsewhere && !doubtful.has(id)) placedHosts.add(id)
     if (placedHosts.size > 0) tellTree().catch(reportTelling)
