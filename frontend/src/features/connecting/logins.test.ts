@@ -6,7 +6,8 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { chosenIdentity, firstWithoutLogin, identityFor, questionFor, saveLogins } from './logins'
+import { agentTabs } from '../session/agent-tabs'
+import { chosenIdentity, firstWithoutLogin, identityFor, loadLogin, questionFor, saveLogins } from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const typedFor = (host: Host) => ({
@@ -135,4 +136,18 @@ test('a jump host is asked for like the target, and both logins stay together un
   const login = { ...typedFor(target), others: ofTarget.others }
   const again = { host, target, login, refusal: { identityId: 'once:web' } }
   expect(await questionFor(again)).toMatchObject({ others: [login], wasRefused: true })
+})
+
+test('who lets an agent through a jump host has not let it work there', async () => {
+  fakeShell(command => {
+    if (command === 'vm_get_entry_data') return { metadata: { username: 'root' } }
+    return command === 'km_create_vault_entry' ? {} : { rows: [] }
+  })
+  agentTabs.set('tab', { agentName: 'Bot' })
+  const login = { ...typedFor(host), username: 'root' }
+  await loadLogin('tab', { ...login, target: { ...host, id: 'db' } })
+  expect(await chosenIdentity(host)).toBe('once:web')
+  expect(await chosenIdentity(host, true)).toBeUndefined()
+  await loadLogin('tab', login)
+  expect(await chosenIdentity(host, true)).toBe('once:web')
 })

@@ -105,7 +105,9 @@ export function loginToRetry(tabId: string): Login | undefined {
 /** Has the login serve the next attempt of the tab. Gives it with the entry that was made for it, if there is one. */
 export async function loadLogin(tabId: string, typed: Login): Promise<Login> {
   untried.delete(tabId)
-  const identityId = await identityFor(typed, agentOpening(tabId) !== undefined)
+  // Whoever lets an agent through a jump host hasn't let it work there.
+  const isForAgents = agentOpening(tabId) !== undefined && typed.host.id === typed.target.id
+  const identityId = await identityFor(typed, isForAgents)
   const login = typed.keep && !typed.storedIn ? { ...typed, identityId } : typed
   const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
   if (first) untried.set(tabId, { ...first, others })
