@@ -56,14 +56,15 @@ TEST(TerminalCodes, AreStripped) {
         EXPECT_EQ(strip_terminal_codes(output), plain);
 }
 
-TEST(TypedKeys, StayUntilEnterHasRunThem) {
+TEST(TypedKeys, StayUntilEnterHasRunThemAndThreeMoreLinesHaveCome) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
-        {{"\x03\x04", "ls"}, "ls"},
-        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "top"},
+        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "rm a⌫^Cls⏎top"},
+        {{"rm cache \\\r", "\x04"}, "rm cache \\⏎^D"}, // the line goes on
+        {{"a\rb\r", "c\rd\r", "e"}, "b⏎c⏎d⏎e"},
         {{"ls\x16\r", "\x1B[Apwd\r"}, "ls^V⏎^[[Apwd⏎"}, // an Enter that is typed into the line
-        {{"ls\x16\r", "pwd\r"}, ""},
-        {{"\x1B[200~ls\r", "pwd\r"}, "^[[200~ls⏎pwd⏎"},
-        {{"\x1B[200~ls\r", "pwd\r\x1B[201~\r", "ls\r"}, ""},
+        {{"a\rb\rc\r\x16\r", "d"}, "a⏎b⏎c⏎^V⏎d"},
+        {{"\x1B[200~a\r", "b\rc\rd\r"}, "^[[200~a⏎b⏎c⏎d⏎"},
+        {{"\x1B[200~a\r", "b\r\x1B[201~\r", "c\r"}, "b⏎^[[201~⏎c⏎"},
         {{"é", std::string(TypedKeys::most - 1, 'x')},
          "⟨earlier keys left out⟩" + std::string(TypedKeys::most - 1, 'x')},
     };

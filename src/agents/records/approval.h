@@ -21,7 +21,7 @@ struct ApprovalRequest {
     json::Omitted<std::string> terminalId; // the terminal that the input is for
     ApprovalKind kind = ApprovalKind::command;
     std::string detail;                     // the command, the input or the path
-    json::Omitted<std::string> typedBefore; // into the same terminal, and maybe not run yet
+    json::Omitted<std::string> typedBefore; // into the same terminal: the last keys
     json::Omitted<bool> asRoot;
     // These three are for sudo's password: what it is for, whose it is, and whether the last one was refused.
     json::Omitted<ActivityKind> action;

@@ -2,23 +2,23 @@
 
 #include "agents/policy/visible_text.h"
 
+#include <utility>
+
 namespace velith::agents {
 
 // Ctrl-C, D, L and Z. They add nothing to a line, and Enter keeps its meaning after them.
 static constexpr std::string_view passing_keys = "\x03\x04\x0C\x1A";
 
 void TypedKeys::add(std::string_view keys) {
+    count_ += keys.size();
     for (const char key : keys) {
-        const bool is_passing = passing_keys.contains(key);
-        if (is_passing && keys_.empty())
-            continue;
         keys_ += key;
         // After some control keys, Enter becomes a part of the line or ends a search, and within a paste
         // (xterm's bracketed paste mode) it is text. The line can then still be edited, and run later.
         if (key == '\r') {
             if (!std::exchange(has_control_, false) && !is_pasting_)
-                *this = {};
-        } else if (static_cast<unsigned char>(key) < ' ' && !is_passing) {
+                forget_run_lines();
+        } else if (static_cast<unsigned char>(key) < ' ' && !passing_keys.contains(key)) {
             has_control_ = true;
         } else if (keys_.ends_with("\x1B[200~")) {
             is_pasting_ = true;
@@ -33,6 +33,18 @@ void TypedKeys::add(std::string_view keys) {
         keys_.erase(0, cut);
         is_cut_ = true;
     }
+}
+
+// Called when the last key is an Enter.
+void TypedKeys::forget_run_lines() {
+    auto end = keys_.size();
+    for (int lines = 0; lines <= most_run_lines; ++lines) {
+        end = end == 0 ? keys_.npos : keys_.rfind('\r', end - 1);
+        if (end == keys_.npos)
+            return;
+    }
+    keys_.erase(0, end + 1);
+    is_cut_ = false;
 }
 
 std::string TypedKeys::shown() const {

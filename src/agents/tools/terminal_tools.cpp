@@ -157,10 +157,10 @@ Done reconfirm_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, Agen
 
 // Notes the keys before they are sent, so that no later question leaves them out. Those that the user has
 // allowed are refused when the agent has typed others since the question was made: together they could be
-// another command.
-Done note_keys(AgentTerminal& terminal, const Mandate& mandate, const std::string& shown_before) {
+// another command, and after a Ctrl-C alone, what was meant for a program would go to the shell.
+Done note_keys(AgentTerminal& terminal, const Mandate& mandate, std::size_t count_before) {
     const auto typed = terminal.typed.lock();
-    if (mandate.asked.at_all && typed->shown() != shown_before)
+    if (mandate.asked.at_all && typed->count() != count_before)
         return Fail("Other keys were typed into this terminal while the user was asked. Try again.");
     typed->add(mandate.action.text);
     return {};
@@ -212,16 +212,19 @@ Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdent
         return Fail("This terminal was closed.");
     TRY(reconfirm_terminal(runtime, agent, *terminal));
     auto bytes = TRY(compose_input(args));
-    const auto before = terminal->typed.lock()->shown();
+    auto typed = terminal->typed.lock();
+    const auto before = typed->shown();
+    const auto count = typed->count();
+    typed.unlock();
     return Call{
         .target = TRY(target_of(runtime, agent, *terminal)),
         .action = {AgentAction::Kind::terminal_input, std::move(bytes)},
         .kind = ActivityKind::terminal_input,
         .terminal_id = terminal->terminal_id,
         .typed_before = before.empty() ? std::nullopt : std::optional(before),
-        .body = [terminal, before](const Mandate& mandate) -> Result<ActionReport, std::string> {
+        .body = [terminal, count](const Mandate& mandate) -> Result<ActionReport, std::string> {
             TRY(require_agents_own(*terminal));
-            TRY(note_keys(*terminal, mandate, before));
+            TRY(note_keys(*terminal, mandate, count));
             const auto sent = ssh::send_to_session(session_manager(mandate.runtime), terminal->session_id,
                                                    as_bytes(mandate.action.text));
             if (!sent)

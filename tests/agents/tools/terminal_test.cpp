@@ -109,6 +109,19 @@ TEST_F(AgentTerminals, TakeNoKeysAfterOthersThatTheQuestionDidNotShow) {
     lock();
 }
 
+TEST_F(AgentTerminals, TakeNoKeysThatWereMeantForAProgramAfterTheAgentHasEndedIt) {
+    share("web", "allowlist");
+    id_ = open_terminal("s");
+    auto typing = send("cat\n");
+    answer(question(), "once");
+    EXPECT_EQ(typing.get(), sent);
+    typing = send("touch ran\n");
+    const auto asked = question();
+    EXPECT_EQ(use(agent_, "terminal_send", {{"terminal_id", id_}, {"key", "ctrl_c"}}), sent);
+    answer(asked, "once");
+    EXPECT_EQ(typing.get(), "!Other keys were typed into this terminal while the user was asked. Try again.");
+}
+
 TEST_F(AgentTerminals, EndWithTheirSession) {
     id_ = open_terminal("s");
     send("exit\n").get();

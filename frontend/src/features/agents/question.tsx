@@ -102,7 +102,9 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
     >
       {request.terminalId && <TabOfKeys id={request.terminalId} />}
       {/* Also when the terminal shows it: what that shows can change at any time, and would move the buttons. */}
-      {typedBefore && <AgentText label="Typed before, and may not have run yet" text={typedBefore} isKeys />}
+      {typedBefore && (
+        <AgentText label="Typed before, and may not all have run yet" text={typedBefore} isKeys />
+      )}
       <AgentText
         label={(action && purposes[action]) ?? kinds[kind].detail}
         text={detail}
@@ -187,11 +189,17 @@ function TabOfKeys({ id }: { id: string }) {
   )
 }
 
-/** Whether Enter follows an arrow, Tab or another key that can fetch a command, so any but Ctrl+C, D, L and Z. */
+/**
+ * What can fetch an earlier command: an arrow, Tab or another key but Ctrl+C, D, L and Z, and a shell's signs for its
+ * history, as in "!12" or "^old^new".
+ */
+const fetching = /⇥|\^(?![CDLZ])[@-_]|![^\s=("]|^(?:\^(?![@-_])|⟨U\+005E⟩)/
+
+/** Whether Enter follows what can fetch a command. Ctrl+O is an Enter that fetches the next one. */
 function canRunUnread({ typedBefore = '', detail }: ApprovalRequest) {
   const line = typedBefore.slice(typedBefore.lastIndexOf('⏎') + 1) + detail
   const entered = line.split('⏎').slice(0, -1)
-  return entered.some(keys => /⇥|\^(?![CDLZ])[@-_]/.test(keys))
+  return line.includes('^O') || entered.some(keys => fetching.test(keys))
 }
 
 /** What the agent would write. Only text has a preview, and "…" ends one that shows no more than the start. */
