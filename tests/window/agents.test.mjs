@@ -27,6 +27,7 @@ import {
   storeHost,
   stripIs,
   stripOf,
+  tabCalled,
   write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
@@ -349,40 +350,40 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)
   await shows(window, '42')
-  const recalled = agent.use('terminal_send', { terminal_id: first, key: 'up', enter: true })
-  await answer('Enter then runs it unread', 'Deny')
-  assert.match(await recalled, /denied/)
+  for (const input of [{ key: 'up', enter: true }, { text: '!1\n' }]) {
+    const recalled = agent.use('terminal_send', { terminal_id: first, ...input })
+    await answer('Enter then runs it unread', 'Deny')
+    assert.match(await recalled, /denied/)
+  }
   const mark = `/tmp/print-${process.pid}`
   // Together these make a command that none of them shows, so each question shows what is there, and what was typed
   // before: the terminal needn't show that.
-  for (const [input, there, before] of [
+  let before = 'expr 6 + 36⏎'
+  for (const [input, there, keys = input.text.replaceAll('\n', '⏎')] of [
     [{ text: 'touch kept-copy' }, '$'],
-    [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy', 'touch kept-copy'],
-    [{ key: 'ctrl_c' }, '$ touch kept', 'touch kept-copy⌫⌫⌫⌫⌫'],
-    [{ text: 'stty -echo\n' }, '$', 'touch kept-copy⌫⌫⌫⌫⌫^C'],
+    [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy', '⌫'.repeat(5)],
+    [{ key: 'ctrl_c' }, '$ touch kept', '^C'],
+    [{ text: 'stty -echo\n' }, '$'],
     [{ text: 'touch kept' }, '$'],
-    [{ key: 'enter' }, '$', 'touch kept'],
+    [{ key: 'enter' }, '$', '⏎'],
     [{ text: 'stty echo; PS1=\\$; PS2=+\n' }, '$'],
     [{ text: 'for i in 1\ndo\n:\n:\n:\n' }, '$'],
     [{ text: 'done\n' }, '$for i in 1\n+do\n+:\n+:\n+:\n+'],
     [{ text: 'cat >/dev/null\n' }, '$'],
-    [{ text: 'a\u202egnp.exe\n' }, 'null'],
-    [{ key: 'ctrl_c' }, 'a⇄gnp.exe'],
-    [{ text: `touch kept;${' '.repeat(200)}ls` }, '$'],
-    [{ key: 'ctrl_c' }, '$touch kept;⟨200 blanks⟩ls', 'touch kept;⟨200 blanks⟩ls'],
-    [
-      { text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` },
-      '$',
-      'touch kept;⟨200 blanks⟩ls^C',
-    ],
+    [{ text: 'a\u202egnp.exe\n' }, 'null', 'a⟨U+202E⟩gnp.exe⏎'],
+    [{ key: 'ctrl_c' }, 'a⇄gnp.exe', '^C'],
+    [{ text: `touch kept;${' '.repeat(200)}ls` }, '$', 'touch kept;⟨200 blanks⟩ls'],
+    [{ key: 'ctrl_c' }, '$touch kept;⟨200 blanks⟩ls', '^C'],
+    [{ text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` }, '$'],
   ]) {
     const typed = agent.use('terminal_send', { terminal_id: first, ...input })
-    const typedBefore = before ? `Typed before, and may not have run yet\n${before}\n` : ''
-    await answer(`${there}\n${typedBefore}Keys\n`, 'Allow once')
+    const label = 'Typed before, and may not all have run yet'
+    await answer(`${there}\n${label}\n${before}\nKeys\n${keys}\n`, 'Allow once')
     assert.match(await typed, /^Sent/)
+    before = (before + keys).split('⏎').slice(-4).join('⏎') // three lines stay once they have run
   }
   const typed = agent.use('terminal_send', { terminal_id: first, key: 'ctrl_c' })
-  await questionShows('printf %0900d 7\nKeys\n')
+  await questionShows('printf %0900d 7⏎\nKeys\n')
   await focusIsOn(window, 'Deny')
   const placeOfButtons = () =>
     window.run(() => document.querySelector('[role=alertdialog] footer').getBoundingClientRect().y)
@@ -657,5 +658,28 @@ test("one no is enough for all questions of an agent's terminals, which name the
   for (const answer of await both) assert.match(answer, /^!The terminal was closed/)
   assert.match(await open(), /^!The user has just said no/)
   assert.equal(await window.has('[role=alertdialog]'), false)
+  await client.close()
+})
+
+test("what is typed into all panes reaches no agent's terminal", async () => {
+  const paned = await storeHost(window, server, 'paned')
+  await window.reload()
+  await connect(window, 'paned')
+  await shareHost(window, paned)
+  const { client, use } = await connectAgent(await letAgentsIn(window, 'Reader'))
+  const { terminal_id } = JSON.parse(await use('open_terminal', { server: paned }))
+  const [own, theirs] = await Promise.all(['paned', 'paned (1)'].map(title => tabCalled(window, title)))
+  const placement = { kind: 'beside', target: own.id, side: 'right' }
+  await window.call('session_place_pane', { tabId: theirs.id, placement })
+  await window.sees('Reader is using this terminal')
+  press('ctrl+shift+b')
+  await window.sees('What you type goes to all panes')
+  await window.run(() => document.querySelector('section[aria-label=paned] textarea').focus())
+  await focusIsOn(window, 'terminal paned')
+  enter('echo typed-$((7 * 7))')
+  await shows(window, 'typed-49')
+  assert.match(await use('terminal_send', { terminal_id, text: 'echo own-$((8 * 8))\n' }), /^Sent/)
+  await shows(window, 'own-64')
+  assert.doesNotMatch(await use('terminal_read', { terminal_id, screen: true }), /typed/)
   await client.close()
 })

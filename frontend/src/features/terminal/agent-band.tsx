@@ -14,6 +14,8 @@ const useAgentNames = create<Record<string, string | undefined>>(() => ({}))
 
 export const useAgentOf = (sessionId: string) => useAgentNames(names => names[sessionId])
 
+export const agentNameOf = (sessionId: string | null) => useAgentNames.getState()[sessionId ?? '']
+
 export const takeOver = (sessionId: string) =>
   void callCommand('agents_terminal_take_over', { sessionId }).then(
     focusPage,

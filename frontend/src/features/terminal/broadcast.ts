@@ -3,10 +3,17 @@ import type { IDisposable, Terminal } from '@xterm/xterm'
 import { paneTabIds } from '../session/pane-tree'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import { agentNameOf } from './agent-band'
 
-/** Whether the pane takes part in its tab's broadcast, by which all panes get what is typed into one of them. */
+/**
+ * Whether the pane takes part in its tab's broadcast, by which all panes get what is typed into one of them. An agent's
+ * doesn't: it would read the passwords too.
+ */
 export const isInBroadcast = (pane: Tab, owner: Tab | undefined) =>
-  owner?.panes?.broadcast === true && pane.type === 'ssh' && pane.status === 'connected'
+  owner?.panes?.broadcast === true &&
+  pane.type === 'ssh' &&
+  pane.status === 'connected' &&
+  !agentNameOf(pane.sshSessionId)
 
 /** The other sessions that get what is typed into a session's terminal. */
 export function listenersOf(sessionId: string): string[] {
