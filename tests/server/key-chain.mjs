@@ -1,7 +1,7 @@
 // A team's key chain, as far as a server checks it: one new link at a time.
 import { isDeepStrictEqual } from 'node:util'
 
-import { lengthPrefixed, sha256, verifies } from './signatures.mjs'
+import { bytesOf, lengthPrefixed, sha256, verifies } from './signatures.mjs'
 
 const hash = (...fields) => sha256(lengthPrefixed(...fields)).toString('base64')
 
@@ -33,6 +33,14 @@ export function membersAfter(members, { kind, userId, signingPublicKey, admin })
   return [...others, { userId, signingPublicKey, admin }].sort((a, b) => (a.userId < b.userId ? -1 : 1))
 }
 
+function isDigest(text) {
+  try {
+    return bytesOf(text).length === 32
+  } catch {
+    return false
+  }
+}
+
 /** Whether this account signed the link, and it follows the chain with these members and the same key or the next. */
 export function follows(teamId, chain, link, { signer, members, hasNewKey }) {
   const head = chain.at(-1)
@@ -47,7 +55,7 @@ export function follows(teamId, chain, link, { signer, members, hasNewKey }) {
   }
   return (
     isDeepStrictEqual(link, expected) &&
-    Buffer.from(String(link.tekCommitment), 'base64').length === 32 &&
-    verifies(signer.keys?.signingPublicKey, signingEncoding(teamId, link), link.signature)
+    verifies(signer.keys?.signingPublicKey, signingEncoding(teamId, link), link.signature) &&
+    isDigest(link.tekCommitment)
   )
 }

@@ -33,10 +33,20 @@ export const publicKeyOf = privateKey =>
 
 export const signed = (privateKey, message) => sign(null, Buffer.from(message), privateKey).toString('base64')
 
+/**
+ * The bytes of a text in Base64. Node also reads other spellings of them, which devices refuse: with a link spelled like
+ * that, whoever leaves a team would shut it for all who stay.
+ */
+export function bytesOf(text) {
+  const bytes = Buffer.from(text, 'base64')
+  if (bytes.toString('base64') !== text) throw new Error('This is not standard Base64')
+  return bytes
+}
+
 export function verifies(publicKey, message, signature) {
   try {
-    const key = { kty: 'OKP', crv: 'Ed25519', x: Buffer.from(publicKey, 'base64').toString('base64url') }
-    return verify(null, Buffer.from(message), { key, format: 'jwk' }, Buffer.from(signature, 'base64'))
+    const key = { kty: 'OKP', crv: 'Ed25519', x: bytesOf(publicKey).toString('base64url') }
+    return verify(null, Buffer.from(message), { key, format: 'jwk' }, bytesOf(signature))
   } catch {
     return false
   }

@@ -184,7 +184,9 @@ test('a team changes only by a link that makes that very change', async () => {
   const team = await newTeam(ann)
   const link = admin => nextLink(ann, team.id, team.keyLink, grant(bob, admin))
   assert.deepEqual((await invite(ann, team, bob, 'viewer')).change, grant(bob, false))
-  assert.equal((await invite(ann, team, bob, 'viewer', link(true))).code, 'KEY_LINK_REQUIRED')
+  const misspelled = { ...link(false), signature: `${link(false).signature}\n` }
+  for (const wrong of [link(true), misspelled])
+    assert.equal((await invite(ann, team, bob, 'viewer', wrong)).code, 'KEY_LINK_REQUIRED')
   assert.deepEqual(await invite(ann, team, bob, 'viewer', link(false)), {})
   assert.deepEqual((await ask(bob, 'GET', '/teams')).teams, [
     { id: team.id, role: 'viewer', inviteStatus: 'pending' },

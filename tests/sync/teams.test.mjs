@@ -385,13 +385,24 @@ test('after random invitations, removals, writes, lost answers and kills, every 
 test('an entry that nobody can read leaves a removed member no key of the team', async t => {
   const [a, b] = await newPeople(t, 2)
   const { teamId } = await newTeam(a, b)
-  for (const encryptedCek of [btoa('x'.repeat(48)), ','.repeat(1_000_000)]) {
+  const sign = async args => {
+    delete b.answers.km_sign_entry
+    const signature = await b.call('km_sign_entry', {
+      ...args,
+      encryptedCek: args.encryptedCek.toWellFormed(),
+    })
+    b.answers.km_sign_entry = sign
+    return signature
+  }
+  b.answers.km_sign_entry = sign
+  for (const encryptedCek of [btoa('x'.repeat(48)), ','.repeat(1_000_000), '\ud800']) {
     b.answers.tm_bind_team_write = () => ({ tekVersion: 1, encryptedCek, cekNonce: btoa('x'.repeat(12)) })
     await addTeamHost(b, teamId, 'trap')
-    await catchUp(b)
+    await b.sync()
   }
   await catchUp(a)
   assert.equal(a.hosts.useHosts.getState().unreadable.length, 2)
+  assert.equal(a.status.useSyncStatus.getState().unreadable, 1)
   await act(a, 'removeMember', teamId, b.userId)
   assert.deepEqual([detailsOn(a).rotationFailures[teamId], await versionOn(a, teamId)], [undefined, 2])
   await a.restart()

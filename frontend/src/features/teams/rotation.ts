@@ -27,6 +27,13 @@ export async function rotate(run: SyncRun, team: StoredTeam, tries = 3): Promise
   }
 }
 
+/**
+ * What can't be read in an entry has become null, and the back end would refuse all of them. So it gets empty texts: whoever
+ * wrote the entry could otherwise keep the team from getting a new key, also once they are removed.
+ */
+const withoutNulls = (entry: Material['entries'][number]) =>
+  Object.fromEntries(Object.entries(entry).map(([name, value]) => [name, value ?? ''])) as typeof entry
+
 async function rotateOnce(run: SyncRun, team: StoredTeam) {
   const { id: teamId } = team
   const own = await prepareKeys(run)
@@ -41,7 +48,7 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
     const rotated = await callCommand('tm_rotate_team_tek', {
       input: {
         teamId,
-        entries,
+        entries: entries.map(withoutNulls),
         members,
         encryptedPayload,
         payloadNonce,
