@@ -43,10 +43,30 @@ export function bytesOf(text) {
   return bytes
 }
 
+/** The points of small order, in hex and without the bit for their sign. */
+const smallPoints = new Set([
+  '0000000000000000000000000000000000000000000000000000000000000000',
+  '0100000000000000000000000000000000000000000000000000000000000000',
+  '26e8958fc2b227b045c3f489f2ef98f0d5dfac05d3c63339b13802886d53fc05',
+  'c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a',
+  'ecffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f',
+])
+
+function beginsWithSmallPoint(bytes) {
+  const point = Buffer.from(bytes.subarray(0, 32))
+  point[31] &= 127
+  return smallPoints.has(point.toString('hex'))
+}
+
+/** In the strict form, as devices verify: Node alone also takes points of small order. */
 export function verifies(publicKey, message, signature) {
   try {
-    const key = { kty: 'OKP', crv: 'Ed25519', x: bytesOf(publicKey).toString('base64url') }
-    return verify(null, Buffer.from(message), { key, format: 'jwk' }, bytesOf(signature))
+    const [keyBytes, bytes] = [bytesOf(publicKey), bytesOf(signature)]
+    const key = { kty: 'OKP', crv: 'Ed25519', x: keyBytes.toString('base64url') }
+    return (
+      ![keyBytes, bytes].some(beginsWithSmallPoint) &&
+      verify(null, Buffer.from(message), { key, format: 'jwk' }, bytes)
+    )
   } catch {
     return false
   }

@@ -1,6 +1,13 @@
 // Other tests prove the client by what the stand-in refuses: so it has to refuse.
 import assert from 'node:assert/strict'
-import { randomUUID, X509Certificate } from 'node:crypto'
+import {
+  createHash,
+  createPrivateKey,
+  createPublicKey,
+  randomUUID,
+  verify,
+  X509Certificate,
+} from 'node:crypto'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,6 +17,7 @@ import { after, test } from 'node:test'
 import { startRelay, startStandIn } from '../window/stand-in.mjs'
 import { linkHash, membersAfter, signingEncoding } from './key-chain.mjs'
 import {
+  concat,
   keyListData,
   keyListMessage,
   newPrivateKey,
@@ -26,6 +34,8 @@ const relay = await startRelay(server)
 // Its start has installed these.
 const { client, ready } = await import('@serenity-kit/opaque')
 const { prove } = await import('./log/vrf.mjs')
+const { ed25519 } = await import('@noble/curves/ed25519.js')
+const { bytesToNumberLE, numberToBytesLE } = await import('@noble/curves/utils.js')
 await ready
 
 const cheap = {
@@ -167,6 +177,20 @@ function nextLink(signer, teamId, head, change) {
   return { ...link, signature: signed(signer.key, signingEncoding(teamId, link)) }
 }
 
+/** A signature that begins with a point of small order. Node verifies it, and devices don't. */
+function looselySigned(key, message) {
+  const seed = Buffer.from(createPrivateKey(key).export({ format: 'jwk' }).d, 'base64url')
+  const { scalar, pointBytes } = ed25519.utils.getExtendedPublicKey(seed)
+  const point = Buffer.from([1, ...Array(31).fill(0)])
+  const digest = createHash('sha512')
+    .update(concat(point, pointBytes, message))
+    .digest()
+  const s = (bytesToNumberLE(digest) * scalar) % ed25519.Point.Fn.ORDER
+  const signature = concat(point, numberToBytesLE(s, 32))
+  assert.ok(verify(null, message, createPublicKey(key), signature))
+  return signature.toString('base64')
+}
+
 async function newTeam(owner) {
   const id = randomUUID()
   const keyLink = nextLink(owner, id, undefined, grant(owner, true))
@@ -184,8 +208,10 @@ test('a team changes only by a link that makes that very change', async () => {
   const team = await newTeam(ann)
   const link = admin => nextLink(ann, team.id, team.keyLink, grant(bob, admin))
   assert.deepEqual((await invite(ann, team, bob, 'viewer')).change, grant(bob, false))
-  const misspelled = { ...link(false), signature: `${link(false).signature}\n` }
-  for (const wrong of [link(true), misspelled])
+  const signedAs = signature => ({ ...link(false), signature })
+  const misspelled = signedAs(`${link(false).signature}\n`)
+  const loose = signedAs(looselySigned(ann.key, signingEncoding(team.id, link(false))))
+  for (const wrong of [link(true), misspelled, loose])
     assert.equal((await invite(ann, team, bob, 'viewer', wrong)).code, 'KEY_LINK_REQUIRED')
   assert.deepEqual(await invite(ann, team, bob, 'viewer', link(false)), {})
   assert.deepEqual((await ask(bob, 'GET', '/teams')).teams, [
