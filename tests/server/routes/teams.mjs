@@ -17,7 +17,7 @@ const memberOf = (team, userId) => team.members.find(member => member.userId ===
 const accountsOf = team => team.members.map(({ userId }) => state.accounts[userId])
 const headOf = team => team.keyChain.at(-1)
 const payloadOf = from => shortTexts(from, 'encryptedPayload', 'payloadNonce')
-const blobOf = from => texts(from, 'inviteBlob', 'inviteBlobNonce')
+const blobOf = from => shortTexts(from, 'inviteBlob', 'inviteBlobNonce')
 const wrapOf = (from, tekVersion) => ({ ...texts(from, 'encryptedTek', 'tekNonce'), tekVersion })
 const recordsOf = team => Object.values(state.records).filter(({ record }) => record.teamId === team.id)
 
