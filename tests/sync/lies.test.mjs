@@ -236,6 +236,13 @@ test('what is damaged in a team is told in plain words, and the team comes back'
   a.line.afterServer = () => {}
   await catchUp(a)
   assert.equal(teamOn(a, teamId).refusal, undefined)
+
+  const noName = { encryptedPayload: 'AAAA', payloadNonce: 'AAAA', tekVersion: 1 }
+  await runOf(a).ask(`/api/teams/${teamId}`, noName, 'PUT')
+  await a.teamLoading.teamsOf(runOf(a)).loadTeams()
+  assert.equal(teamOn(a, teamId).refusal, a.teamLoading.unreadable)
+  await act(a, 'renameTeam', teamId, 'Ops again')
+  assert.deepEqual([teamOn(a, teamId).name, teamOn(a, teamId).refusal], ['Ops again', undefined])
 })
 
 test('keys of a member that nobody can read leave the others their safety numbers', async t => {

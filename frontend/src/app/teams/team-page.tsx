@@ -10,7 +10,7 @@ import { currentRun } from '@/features/sync/engine'
 import { removeMember, renameTeam } from '@/features/teams/actions'
 import { isRotationDue, type KeyChain } from '@/features/teams/chain'
 import { allowDirectory } from '@/features/teams/directory'
-import { teamsOf } from '@/features/teams/loading'
+import { teamsOf, unreadable } from '@/features/teams/loading'
 import { emailOf, loadMembers, membersOffline, type Member } from '@/features/teams/members'
 import { useTeamDetails } from '@/features/teams/store'
 import { Button } from '@/ui/button'
@@ -45,14 +45,16 @@ export default function TeamPage({ teamId }: { teamId: string }) {
         />
       </TeamsFrame>
     )
-  const canManage = isAtLeast(team.role, 'admin') && !team.refusal
+  const isAdmin = isAtLeast(team.role, 'admin')
+  const canManage = isAdmin && !team.refusal
+  const canMend = isAdmin && team.refusal === unreadable
   return (
     <TeamsFrame
       title={team.name}
       actions={
         <>
           {team.role !== 'owner' && <Button onClick={() => ask('leave')}>Leave team…</Button>}
-          {canManage && <Button onClick={() => ask('rename')}>Rename…</Button>}
+          {(canManage || canMend) && <Button onClick={() => ask('rename')}>Rename…</Button>}
           {canManage && (
             <Button {...focusHome} variant="primary" icon={UserPlus} onClick={() => ask('invite')}>
               Invite…
@@ -64,7 +66,7 @@ export default function TeamPage({ teamId }: { teamId: string }) {
       {team.refusal && (
         <Notice
           title="This team could not be verified"
-          text={`${team.refusal.replace(/\.?$/, '.')} Until it can be, this device keeps what it had of the team and sends nothing.`}
+          text={`${team.refusal.replace(/\.?$/, '.')} Until it can be, this device keeps what it had of the team and sends nothing.${canMend ? ' If only its name is damaged, renaming the team mends it.' : ''}`}
           action={<TrustAsNew teamId={teamId} refusal={team.refusal} />}
         />
       )}

@@ -92,7 +92,8 @@ interface Served extends Omit<StoredTeam, 'wrap'> {
   wrap: StoredTeam['wrap'] | null
 }
 
-const unreadable = "The server's record of this team can't be read."
+/** Why a team was refused when its record is damaged. It may be the name alone, which an admin can replace. */
+export const unreadable = "The server's record of this team can't be read."
 
 /** How the back end words what is wrong with damaged data. That is for the log. */
 const damage =
