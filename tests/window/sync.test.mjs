@@ -112,7 +112,7 @@ test('of two renames the first wins, and the other can be restored', async () =>
   await a.click('button', 'Sync needs attention')
   await a.sees('Changed on another device first')
   await a.click('button', 'Restore')
-  await a.sees('which is lost on all devices.')
+  await a.sees('which is then gone on all devices.')
   press('Tab', 'Return')
   await shows(b, 'okapi', 'zebu of A')
   await a.sees('A change that the server does not take is kept here.')

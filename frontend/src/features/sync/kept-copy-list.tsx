@@ -166,7 +166,7 @@ function describe({ newReaders, replaced }: Effect, { entityType }: KeptCopy): s
       : 'It has moved there, so everybody in that team can use this version.'
   const loss =
     replaced &&
-    `It takes the place of the version of ${dayAndTime(replaced.updatedAt)}, which is lost on all devices.`
+    `It takes the place of the version of ${dayAndTime(replaced.updatedAt)}, which is then gone on all devices.`
   return [newReaders && readers, loss].filter(Boolean).join(' ')
 }
 
