@@ -69,7 +69,7 @@ test('a share goes on where the person led its server elsewhere, and nowhere els
   stop()
 })
 
-test('an edit confirms no way that somebody else has changed a moment before', async () => {
+test('an edit confirms no way that somebody else has changed a moment before, and a connection none at all', async () => {
   let handler = 0
   let answerState = (_: unknown) => {}
   const shell = fakeShell((command, args) => {
@@ -77,14 +77,16 @@ test('an edit confirms no way that somebody else has changed a moment before', a
     if (command === 'agents_get_state') return new Promise(resolve => (answerState = resolve))
     return command === 'agents_acknowledge_hosts' ? [] : 1
   })
-  const shares = { ...state, approvals: [], resolved: { web: {}, db: {} } } as unknown as AgentsSnapshot
+  const resolved = { web: {}, db: {}, used: {} }
+  const shares = { ...state, approvals: [], resolved } as unknown as AgentsSnapshot
   useAgents.setState({ state: shares })
-  const hosts = ['web', 'db'].map(id => ({ id, port: 22 }) as Host)
+  const hosts = ['web', 'db', 'used'].map(id => ({ id, port: 22 }) as Host)
   useHosts.setState({ status: 'ready', hosts: new Map(hosts.map(host => [host.id, host])) })
   const stop = followTree()
   const confirmed = () => shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
   shell.send(handler, { payload: { type: 'host', ids: ['web'], isFromElsewhere: true } })
-  shell.send(handler, { payload: { type: 'host', ids: ['web', 'db'] } })
+  shell.send(handler, { payload: { type: 'host', ids: ['used'] } }) // as after a connection
+  shell.send(handler, { payload: { type: 'host', ids: ['web', 'db'], isLedElsewhere: true } })
   await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
   expect(confirmed()[0]!.args).toEqual({ hostIds: ['db'] })
   answerState(shares)

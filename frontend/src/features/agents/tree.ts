@@ -229,10 +229,12 @@ export function followTree(): () => void {
       if (!share.provisional && !share.leadsElsewhere && !doubtful.has(id)) placedHosts.add(id)
     if (placedHosts.size > 0) tellTree().catch(reportTelling)
   }
-  const editing = listenEvent('records-changed', ({ payload: { type, ids, isFromElsewhere } }) => {
+  const editing = listenEvent('records-changed', ({ payload }) => {
+    const { type, ids, isFromElsewhere, isLedElsewhere } = payload
     if (type !== 'host' && type !== 'identity') return
     if (isFromElsewhere) void changedElsewhere(ids)
-    else void readInOrder(async () => edited(ids))
+    // Each connection notes something in its host's record, also one that an agent makes, and must confirm nothing.
+    else if (type === 'identity' || isLedElsewhere) void readInOrder(async () => edited(ids))
   })
 
   const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>

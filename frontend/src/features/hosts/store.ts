@@ -241,9 +241,9 @@ export async function reopenHosts(changed: readonly string[], gone: readonly str
   await eachOf(dropped, 8, hostId => callCommand('host_unload', { hostId }))
 }
 
-function put(host: Host): Host {
+function put(host: Host, isLedElsewhere = false): Host {
   set(({ hosts }) => ({ hosts: replaced(hosts, [], [[host.id, host]], nameOf) }))
-  announceRecords('host', [host.id])
+  announceRecords('host', [host.id], false, isLedElsewhere)
   return host
 }
 
@@ -269,8 +269,12 @@ export const updateHost = (id: string, changes: Partial<HostPayload>, seen?: Hos
     if (seen) await requireLogin(seen)
     const summary = await sameAccount('changing a host', () => storeChanges(id, changes))
     const { teamId, folderId, favorite, sortOrder, lastUsedAt } = knownHost(id)
-    return put({ ...summary, teamId, folderId, favorite, sortOrder, lastUsedAt })
+    const isLedElsewhere = leading.some(member => member in changes)
+    return put({ ...summary, teamId, folderId, favorite, sortOrder, lastUsedAt }, isLedElsewhere)
   })
+
+/** The members that say where a host leads, and as whom. */
+const leading = ['host', 'port', 'username', 'authType', 'identityId', 'jumpHostIds']
 
 async function requireLogin({ id, name, loginDigest }: Host) {
   // The back end knows of changes that this window hasn't heard of yet.
