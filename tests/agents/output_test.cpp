@@ -56,17 +56,18 @@ TEST(TerminalCodes, AreStripped) {
         EXPECT_EQ(strip_terminal_codes(output), plain);
 }
 
-TEST(TypedKeys, StayUntilEnterHasRunThemAndThreeMoreLinesHaveCome) {
+TEST(TypedKeys, StayUntilEnterHasRunThemAndThreeMoreSendingsHaveCome) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
-        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "rm a⌫^Cls⏎top"},
-        {{"rm cache \\\r", "\x04"}, "rm cache \\⏎^D"}, // the line goes on
-        {{"a\rb\r", "c\rd\r", "e"}, "b⏎c⏎d⏎e"},
-        {{"ls\x16\r", "\x1B[Apwd\r"}, "ls^V⏎^[[Apwd⏎"}, // an Enter that is typed into the line
-        {{"a\rb\rc\r\x16\r", "d"}, "a⏎b⏎c⏎^V⏎d"},
-        {{"\x1B[200~a\r", "b\rc\rd\r"}, "^[[200~a⏎b⏎c⏎d⏎"},
-        {{"\x1B[200~a\r", "b\r\x1B[201~\r", "c\r"}, "b⏎^[[201~⏎c⏎"},
+        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "⌫^Cls⏎top"},
+        {{"rm a", "\x7F", "\x03", "\x04"}, "rm a⌫^C^D"},
+        {{"rm cache \\\r-v \\\r-v \\\r-v \\\r", "\x0C"},
+         "rm cache \\⏎-v \\⏎-v \\⏎-v \\⏎⟨U+000C⟩"},       // it goes on
+        {{"a\r", "b\r", "c\r", "\x16\r", "d"}, "c⏎^V⏎d"}, // an Enter that is typed into the line
+        {{"\x1B[200~a\r", "b\r", "c\r", "d\r"}, "^[[200~a⏎b⏎c⏎d⏎"},
+        {{"\x1B[200~a\r", "b\r", "\x1B[201~\r", "c\r"}, "b⏎^[[201~⏎c⏎"},
         {{"é", std::string(TypedKeys::most - 1, 'x')},
          "⟨earlier keys left out⟩" + std::string(TypedKeys::most - 1, 'x')},
+        {{std::string(TypedKeys::most + 1, 'x'), "\r", "a\r", "b\r"}, "⏎a⏎b⏎"},
     };
     for (const auto& [typed, shown] : cases) {
         TypedKeys keys;

@@ -358,7 +358,8 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   const mark = `/tmp/print-${process.pid}`
   // Together these make a command that none of them shows, so each question shows what is there, and what was typed
   // before: the terminal needn't show that.
-  let before = 'expr 6 + 36⏎'
+  const sendings = ['expr 6 + 36⏎']
+  let unrun = 1
   for (const [input, there, keys = input.text.replaceAll('\n', '⏎')] of [
     [{ text: 'touch kept-copy' }, '$'],
     [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy', '⌫'.repeat(5)],
@@ -378,9 +379,11 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   ]) {
     const typed = agent.use('terminal_send', { terminal_id: first, ...input })
     const label = 'Typed before, and may not all have run yet'
+    const before = sendings.slice(-Math.max(unrun, 3)).join('')
     await answer(`${there}\n${label}\n${before}\nKeys\n${keys}\n`, 'Allow once')
     assert.match(await typed, /^Sent/)
-    before = (before + keys).split('⏎').slice(-4).join('⏎') // three lines stay once they have run
+    sendings.push(keys)
+    unrun = keys.includes('⏎') ? 1 : unrun + 1
   }
   const typed = agent.use('terminal_send', { terminal_id: first, key: 'ctrl_c' })
   await questionShows('printf %0900d 7⏎\nKeys\n')

@@ -2,6 +2,7 @@
 
 #include "agents/policy/visible_text.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace velith::agents {
@@ -11,13 +12,15 @@ static constexpr std::string_view passing_keys = "\x03\x04\x0C\x1A";
 
 void TypedKeys::add(std::string_view keys) {
     count_ += keys.size();
+    sizes_.push_back(keys.size());
+    ++open_sendings_;
     for (const char key : keys) {
         keys_ += key;
         // After some control keys, Enter becomes a part of the line or ends a search, and within a paste
         // (xterm's bracketed paste mode) it is text. The line can then still be edited, and run later.
         if (key == '\r') {
             if (!std::exchange(has_control_, false) && !is_pasting_)
-                forget_run_lines();
+                open_sendings_ = 1;
         } else if (static_cast<unsigned char>(key) < ' ' && !passing_keys.contains(key)) {
             has_control_ = true;
         } else if (keys_.ends_with("\x1B[200~")) {
@@ -26,25 +29,27 @@ void TypedKeys::add(std::string_view keys) {
             is_pasting_ = false;
         }
     }
+    while (sizes_.size() > std::max(open_sendings_, kept_sendings)) {
+        forget(sizes_.front());
+        is_cut_ = false;
+    }
     if (keys_.size() > most) {
         auto cut = keys_.size() - most;
         while (cut < keys_.size() && (keys_[cut] & 0xC0) == 0x80) // the rest of a character in UTF-8
             ++cut;
-        keys_.erase(0, cut);
+        forget(cut);
         is_cut_ = true;
     }
 }
 
-// Called when the last key is an Enter.
-void TypedKeys::forget_run_lines() {
-    auto end = keys_.size();
-    for (int lines = 0; lines <= most_run_lines; ++lines) {
-        end = end == 0 ? keys_.npos : keys_.rfind('\r', end - 1);
-        if (end == keys_.npos)
-            return;
+void TypedKeys::forget(std::size_t length) {
+    keys_.erase(0, length);
+    while (length > 0) {
+        const auto part = std::min(length, sizes_.front());
+        length -= part;
+        if ((sizes_.front() -= part) == 0)
+            sizes_.pop_front();
     }
-    keys_.erase(0, end + 1);
-    is_cut_ = false;
 }
 
 std::string TypedKeys::shown() const {

@@ -1,20 +1,23 @@
 #pragma once
 
+#include <deque>
 #include <string>
 #include <string_view>
 
 namespace velith::agents {
 
-// What an agent has typed into a terminal and Enter may not have run yet, and the last lines before that: a
-// line can go on in the next one, after a backslash or within quotes, and SQL does so until its semicolon.
-// The terminal needn't show any of it: a program can switch the echo off, or paint over the lines.
+// What an agent has typed into a terminal and Enter may not have run yet, and what it has sent just before
+// that: a line can go on in the next one, after a backslash or within quotes, and SQL does so until its
+// semicolon. The terminal needn't show any of it: a program can switch the echo off, or paint over the lines.
 class TypedKeys {
   public:
     // The most that is kept, in bytes. The newest keys stay.
     static constexpr std::size_t most = 16'384;
-    // How many lines stay once Enter has run them.
-    static constexpr int most_run_lines = 3;
+    // How much stays once Enter has run it: what the agent has sent at its last times. Each was a question of
+    // its own, if the user was asked.
+    static constexpr std::size_t kept_sendings = 3;
 
+    // Call it once for all that is sent at a time.
     void add(std::string_view keys);
     // In the form of `visible_input`. Empty when nothing was typed.
     std::string shown() const;
@@ -23,9 +26,11 @@ class TypedKeys {
     std::size_t count() const { return count_; }
 
   private:
-    void forget_run_lines();
+    void forget(std::size_t length);
 
     std::string keys_;
+    std::deque<std::size_t> sizes_; // of what was sent at a time
+    std::size_t open_sendings_ = 0; // how many of them Enter may not have run
     std::size_t count_ = 0;
     bool is_cut_ = false;
     bool has_control_ = false; // control keys were typed since the last Enter
