@@ -11,6 +11,8 @@ namespace velith::sftp {
 namespace {
 
 constexpr std::size_t longest_shown = 1024;
+// A file server has no more open, unless its limit was raised. A hostile one could claim any number.
+constexpr std::size_t most_descriptors = 1024;
 
 SftpError diverted(std::string text) {
     return {SftpError::Kind::diverted, std::move(text), StatusCode::permission_denied};
@@ -65,7 +67,7 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
                 return Opened{std::move(opened), descriptor_path(number), *std::move(after)};
             taken += before.has_value();
         }
-        if (taken < count)
+        if (taken < count || count >= most_descriptors)
             return Opened{std::move(opened), {}, {}};
         *descriptors_ = count * 4;
     }

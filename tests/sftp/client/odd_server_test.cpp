@@ -105,6 +105,16 @@ TEST_F(OddServer, WorkInSeveralFoldersOpensEachOnlyOnce) {
     }
 }
 
+TEST_F(OddServer, AServerThatNamesEveryDescriptorIsNotAskedWithoutEnd) {
+    ScriptedSftpServer server([](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type == PacketType::readlink)
+            return request.names({{.name = "/another"}});
+        return std::nullopt;
+    });
+    const auto client = server.client();
+    EXPECT_TRUE(client->hold(path("file"), tasks::TimeLimit({}, 30s).token()));
+}
+
 TEST_F(OddServer, HangingUpWakesAListingWithSixteenRequestsUnderWay) {
     ScriptedSftpServer server(silent_on(PacketType::readdir));
     const auto client = server.client();
