@@ -14,7 +14,7 @@ constexpr std::uint32_t has_permissions = 4;
 constexpr std::uint32_t has_times = 8;
 constexpr std::uint32_t has_extensions = 0x80000000;
 
-constexpr std::size_t longest_message = 1024;
+constexpr std::size_t longest_message = 200;
 
 std::string status_name(std::uint32_t code) {
     constexpr const char* names[] = {

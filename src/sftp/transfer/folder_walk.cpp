@@ -24,6 +24,9 @@ constexpr std::size_t most_questions_under_way = 64; // for the status of one fo
 // Only a few, since a server can answer each with many megabytes.
 constexpr std::size_t most_listings_under_way = 4;
 constexpr std::size_t most_names_left_out = 3;
+// Of all reasons why entries can't be read. The page gets them all, and a server can make up long ones for
+// many.
+constexpr std::size_t most_reason_bytes = 1024 * 1024;
 constexpr std::string_view in_remote_walk = "collect_remote_tree";
 
 struct Place {
@@ -79,6 +82,9 @@ class Walk {
 
     void leave_unread(Place entry, AppError reason) {
         path_bytes_ += entry.path.size();
+        reason_bytes_ += reason.display().size();
+        if (reason_bytes_ > most_reason_bytes)
+            reason = IoError::other("It can't be read");
         tree_.unread.push_back({std::move(entry.path), std::move(entry.relative_path), std::move(reason)});
     }
 
@@ -120,6 +126,7 @@ class Walk {
     const FolderReport& report_;
     FolderTree tree_;
     std::size_t path_bytes_ = 0;
+    std::size_t reason_bytes_ = 0;
 };
 
 // The entries of a folder, from the last name to the first: the walk takes folders off the end of its list.

@@ -313,6 +313,28 @@ TEST_F(Folders, ADownloadIsBoundedInEntriesAndDepth) {
               "Folder download stopped: too many long paths in /");
 }
 
+TEST_F(Folders, AServerCannotFillThePageWithReasons) {
+    const std::string sermon(1000, 'x');
+    const std::vector<DirEntry> entries(10'000, {.name = "f"});
+    ScriptedSftpServer talkative(
+        [&, has_listed = false](SftpRequest& request) mutable -> std::optional<Bytes> {
+            if (request.type == PacketType::lstat)
+                return request.status(StatusCode::permission_denied, sermon);
+            if (request.type == PacketType::readdir && !std::exchange(has_listed, true))
+                return request.names(entries);
+            return std::nullopt;
+        });
+    const auto unread = collect_remote_tree(*talkative.client(), there_.path())->unread;
+    std::size_t bytes = 0, whole = 0;
+    for (const auto& entry : unread) {
+        bytes += entry.reason.display().size();
+        whole += entry.reason.display().ends_with("xxx");
+    }
+    EXPECT_EQ(unread.size(), entries.size());
+    EXPECT_GT(whole, 1000);
+    EXPECT_LT(bytes, 1'500'000);
+}
+
 TEST_F(Folders, AnUploadIsRefusedBeforeAnythingIsMadeThere) {
     put(here_ / "linked/a/file", "");
     create_symlink(here_ / "linked/a/file", here_ / "linked/a/link");
