@@ -132,7 +132,11 @@ preflight::Outcome conflict_preflight(JobRun& run) {
             return preflight::Skip{};
         break;
     }
-    case ConflictPolicy::Overwrite: break;
+    case ConflictPolicy::Overwrite:
+        // Somebody can have saved the file while the question was open.
+        if (run.agreed && (run.agreed->size != found->size || run.agreed->modified != found->modified))
+            return question(run.job, source, own.modified, target, *found);
+        break;
     }
     if (found->kind == Kind::special)
         return preflight::Failed{not_a_regular_file(target.path).display()};

@@ -41,7 +41,8 @@ struct JobRun {
     std::string written_path;             // the job's destination, or the new file beside it
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
-    FileStatus source;    // as the conflict check has found it
+    std::optional<ConflictFileInfo> agreed; // see StoredJob
+    FileStatus source;                      // as the conflict check has found it
     bool is_save = false; // by another program, so that the server's file is new and not a copy
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one that refuses links

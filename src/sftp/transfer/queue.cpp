@@ -145,7 +145,7 @@ Result<void, AppError> TransferQueue::pause_job(const std::string& job_id) {
 Result<void, AppError> TransferQueue::resume_job(const std::string& job_id) {
     return change_job(job_id, [&](QueueState& state, StoredJob& job) {
         if (job.record.status == Conflict) {
-            job.record.conflictPolicy = ConflictPolicy::Overwrite;
+            state.agree_to_overwrite(job);
             log::info("[SFTP Queue] Conflict resumed for job {} with Overwrite policy", job_id);
         } else if (job.record.status != Paused) {
             return warn_cannot("resume", job.record);
@@ -170,6 +170,8 @@ Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id
         if (job.record.status != Conflict)
             return warn_cannot("resolve conflict for", job.record);
         job.record.conflictPolicy = policy;
+        if (policy == ConflictPolicy::Overwrite)
+            state.agree_to_overwrite(job);
         state.set_job_status(job, Queued);
         log::info("[SFTP Queue] Conflict resolved for job {} with policy {}", job_id, case_name(policy));
     });

@@ -36,6 +36,13 @@ void QueueState::set_pending_conflict(StoredJob& job, JobConflictPayload conflic
     pending_conflicts[job.record.jobId] = std::move(conflict);
 }
 
+void QueueState::agree_to_overwrite(StoredJob& job) {
+    job.record.conflictPolicy = ConflictPolicy::Overwrite;
+    const auto question = pending_conflicts.find(job.record.jobId);
+    if (question != pending_conflicts.end() && !std::exchange(job.has_agreed, true))
+        job.agreed = question->second.target;
+}
+
 void QueueState::fire_token(const std::string& job_id) {
     if (const auto token = cancel_tokens.find(job_id); token != cancel_tokens.end())
         token->second.request_stop();

@@ -16,6 +16,10 @@ struct StoredJob {
     // The job has opened its destination and neither finished nor removed it: the file there is its own
     // partial copy.
     bool owns_destination = false;
+    // The file that somebody has agreed to overwrite, as the question has shown it. Set by the first answer
+    // only: a log that grows all the time would be asked about without end.
+    std::optional<ConflictFileInfo> agreed;
+    bool has_agreed = false;
 };
 
 // The beginning of a file that a job had copied when it failed.
@@ -40,6 +44,8 @@ struct QueueState {
     // Nothing else changes a job's status.
     void set_job_status(StoredJob& job, JobStatus status, std::optional<std::string> message = {});
     void set_pending_conflict(StoredJob& job, JobConflictPayload conflict);
+    // The answer to the job's question is to overwrite the file. Call it before the status changes.
+    void agree_to_overwrite(StoredJob& job);
 
     bool has_active_token(const std::string& job_id) const { return cancel_tokens.contains(job_id); }
 

@@ -53,6 +53,7 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
     state->cancel_tokens.emplace(job.record.jobId, cancel);
     return std::shared_ptr<JobRun>(new JobRun{.job = job.record,
                                               .owns_destination = job.owns_destination,
+                                              .agreed = std::exchange(job.agreed, std::nullopt),
                                               .sftp = *client,
                                               .session_client = *client,
                                               .asked_ahead = std::move(asked_ahead),

@@ -79,6 +79,24 @@ TEST_P(EitherWay, AQuestionWaitsForItsAnswer) {
     EXPECT_EQ(destination_of(stored("1")).path, to_ / "report (1).txt");
 }
 
+TEST_P(EitherWay, AFileThatChangesWhileItsQuestionIsOpenIsAskedAboutOnceMore) {
+    for (const auto* answer : {"sftp_resolve_conflict", "sftp_resume_job"}) {
+        put(from_ / answer, "new", 2000);
+        put(to_ / answer, "old", 1000);
+        const std::map<std::string, std::string> overwrite{{"jobId", answer}, {"policy", "overwrite"}};
+        EXPECT_EQ(run(job(answer, way_, answer)), "conflict");
+        put(to_ / answer, "somebody's work", 3000);
+        EXPECT_EQ(call(answer, overwrite), "null");
+        EXPECT_EQ(outcome(answer), "conflict");
+        EXPECT_EQ(content_of(to_ / answer), "somebody's work");
+
+        put(to_ / answer, "a log that grows", 4000);
+        EXPECT_EQ(call(answer, overwrite), "null");
+        EXPECT_EQ(outcome(answer), "completed");
+        EXPECT_EQ(content_of(to_ / answer), "new");
+    }
+}
+
 TEST_P(EitherWay, AFreeNameKeepsTheEnding) {
     put(to_ / "report (1).txt", "");
     put(to_ / "report (2).txt", "");
