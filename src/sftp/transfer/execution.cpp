@@ -356,6 +356,18 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
 Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
     BufferPool pool(buffer_size, kept_buffers);
     const auto source = TRY(logged(open_local(run.job, O_RDONLY), in_upload, "Failed to open local file"));
+    Sha256 digest;
+    std::uint64_t transferred = 0;
+    const auto read_next = [&](Bytes& buffer) {
+        auto size = read_local(source, buffer);
+        if (size == 0 && transferred < run.source.size && was_cut(source, transferred))
+            size = Fail(IoError::other("The file was changed while it was sent. Try again"));
+        return logged(std::move(size), in_upload, "Failed to read local file");
+    };
+    // The beginning is read first: the server may have this very file, as where its folder is mounted here,
+    // and opening the target would empty it.
+    auto beginning = pool.get_buffer();
+    std::optional beginning_size = TRY(read_next(beginning));
     auto target = TRY(create_upload_target(run, found_nothing, half));
     if (run.writes_beside())
         run.note_half(0); // so that the next run can remove the file if this one can't
@@ -363,13 +375,11 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
         run.forget_half();
     run.report_kept(half);
 
-    Sha256 digest;
-    std::uint64_t transferred = 0;
-    const auto read = [&](Bytes& buffer) {
-        auto size = read_local(source, buffer);
-        if (size == 0 && transferred < run.source.size && was_cut(source, transferred))
-            size = Fail(IoError::other("The file was changed while it was sent. Try again"));
-        return logged(std::move(size), in_upload, "Failed to read local file");
+    const auto read = [&](Bytes& buffer) -> Result<std::size_t, IoError> {
+        if (!beginning_size)
+            return read_next(buffer);
+        buffer.swap(beginning);
+        return *std::exchange(beginning_size, std::nullopt);
     };
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         const auto is_there = std::min<std::uint64_t>(bytes.size(), half - std::min(half, transferred));
@@ -479,8 +489,15 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
     // or be another file's, so all is sent again.
     if (goes_on && TRY(upload(run, {}, 0)))
         return {};
-    remove_uploaded(run);
-    return Fail(IoError::other("Hash mismatch after upload"));
+    if (found_nothing || run.writes_beside()) {
+        remove_uploaded(run);
+        return Fail(IoError::other("Hash mismatch after upload"));
+    }
+    // There was a file before, and somebody can have saved it just after this upload. That isn't to be lost.
+    run.set_owns_destination(false);
+    return Fail(
+        failed_step(in_upload, "Failed to check the copy",
+                    "the server's file is not what was sent. Somebody may have changed it meanwhile"));
 }
 
 Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
@@ -501,6 +518,9 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
     } else {
         if (half && half->written_path != run.job.localPath)
             ::unlink(half->written_path.c_str());
+        // As for an upload, the file may be its own target. If this fails, so will the reading below.
+        if (!found_nothing)
+            (void)source.fetch_start(run.stalled);
         target = TRY(create_download_target(run, found_nothing));
     }
     run.report_kept(transferred);

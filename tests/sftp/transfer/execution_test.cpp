@@ -550,6 +550,39 @@ TEST_F(Transfers, AnUploadThatArrivesChangedIsRemoved) {
     EXPECT_FALSE(exists(there_ / "a"));
 }
 
+// A folder of the server can be mounted on this computer, whose looks at a file may be some seconds old.
+TEST_P(EitherWay, AFileThatIsItsOwnDestinationIsNotEmptied) {
+    ScriptedSftpServer late([](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type == PacketType::stat || request.type == PacketType::lstat)
+            return request.answer(PacketType::attributes,
+                                  Attributes{.size = 4, .permissions = S_IFREG | 0644, .times = {{1, 1}}});
+        return std::nullopt;
+    });
+    open_session("late", late.client());
+    put(there_ / "a", "text");
+    create_hard_link(there_ / "a", there_ / "b"); // so that the file itself is written
+    auto onto_itself = job("1", way_, "a", ConflictPolicy::Overwrite, "late");
+    onto_itself.localPath = onto_itself.remotePath;
+    EXPECT_EQ(run(onto_itself), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "text");
+}
+
+TEST_F(Transfers, WhatSomebodySavesJustAfterAnUploadStays) {
+    ScriptedSftpServer busy([&](SftpRequest& request) {
+        if (request.type == PacketType::read)
+            put(there_ / "a", "a colleague's");
+        return std::nullopt;
+    });
+    open_session("b", busy.client());
+    put(there_ / "a", "old");
+    put(here_ / "a", "new");
+    EXPECT_EQ(
+        run(job("1", Upload, "a", ConflictPolicy::Overwrite, "b")),
+        "failed: IO error: Failed to check the copy: the server's file is not what was sent. Somebody may "
+        "have changed it meanwhile");
+    EXPECT_EQ(content_of(there_ / "a"), "a colleague's");
+}
+
 TEST_F(Transfers, AnUploadIsNotComparedBeyondItsEnd) {
     std::atomic<std::uint64_t> asked = 0;
     ScriptedSftpServer endless([&](SftpRequest& request) -> std::optional<Bytes> {
