@@ -2,6 +2,7 @@
 
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
+#include "sftp/types/mode_change.h"
 #include "utils/bytes.h"
 
 namespace velith::sftp {
@@ -41,17 +42,21 @@ Result<void, AppError> fill(RemoteFile& file, std::string_view content, const At
     return write_content(file, content);
 }
 
-Result<void, AppError> finish(RemoteFile& file, const Attributes& original) {
-    if (original.permissions)
-        warn_of(file.set_stat({.permissions = original.permissions}), "restore the original mode");
+// With set-id bits, a program runs as the file's owner. If that is somebody else now, the new file doesn't
+// get them: the old one's owner could have set them for that, and could write a program into the file.
+Result<void, AppError> finish(RemoteFile& file, const Attributes& original, bool has_its_owner) {
+    if (original.permissions) {
+        const auto permissions = *original.permissions & (has_its_owner ? ~0u : ~ModeChange::special);
+        warn_of(file.set_stat({.permissions = permissions}), "restore the original mode");
+    }
     return step(file.close(), operation, "Failed to close temp file");
 }
 
-// Whether the new file has another owner or group than the old one, since the server has refused to change
-// them.
-bool belongs_to_others(SftpClient& sftp, const std::string& path, const Attributes& original) {
+// Whether the new file has the owner and group of the old one. Not if the server has refused to change them.
+// Nothing if it doesn't tell.
+std::optional<bool> has_owner_of(const Attributes& original, SftpClient& sftp, const std::string& path) {
     const auto made = original.owner ? sftp.lstat(path) : Answer<Attributes>(Attributes{});
-    return made && made->owner && made->owner != original.owner;
+    return made && made->owner ? std::optional(made->owner == original.owner) : std::nullopt;
 }
 
 // Writes into the old file itself, so that its owner, its group and with them its readers stay. False if the
@@ -133,7 +138,8 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& li
     std::optional file(TRY(step(std::move(opened), operation, not_created)));
 
     auto saved = fill(*file, content, original);
-    if (saved && belongs_to_others(sftp, temporary, original)) {
+    const auto has_its_owner = saved ? has_owner_of(original, sftp, temporary) : std::nullopt;
+    if (has_its_owner == false) {
         const auto written = write_old_file(sftp, path, content);
         if (!written) // the old file may be half written, and the new one has the whole text
             return Fail(
@@ -146,7 +152,7 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& li
         }
     }
     if (saved)
-        saved = finish(*file, original);
+        saved = finish(*file, original, has_its_owner == true);
     file.reset(); // some servers neither rename nor remove an open file
     if (saved)
         saved = put_in_place(sftp, temporary, path);

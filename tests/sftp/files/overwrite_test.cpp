@@ -147,6 +147,17 @@ TEST_F(Saving, SomebodyElsesFileStaysTheirsIfTheSaverMayWriteIt) {
     }
 }
 
+// Its owner could write a program into it, which would run as whoever has saved it.
+TEST_F(Saving, SomebodyElsesFileGivesTheSaversRightsToNobody) {
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    fs::permissions(folder.path(), fs::perms(0777));
+    ASSERT_EQ(::chown(put("file", "old").c_str(), 12, 65534), 0);
+    ::chmod(path("file").c_str(), 07757); // the saver is of its group, which may not write it
+    EXPECT_EQ(save("file"), "null");
+    EXPECT_EQ(status_of("file").st_uid, 65534u);
+    EXPECT_EQ(status_of("file").st_mode, S_IFREG | 0757u);
+}
+
 TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     put("file", "old");
     for (const auto& [type, place, text] :
