@@ -1,6 +1,6 @@
 // Sorting 100,000 names holds up the window. So records are kept in the order of their names, and a list that is made
 // of them need not be sorted again.
-import { byName } from './words'
+import { byName, sortedByName } from './words'
 
 /** The lists that `joinedByName` has made. */
 const joinedLists = new WeakSet<readonly unknown[]>()
@@ -9,7 +9,7 @@ const joinedLists = new WeakSet<readonly unknown[]>()
 export function inNameOrder<T>(items: readonly T[], nameOf: (item: T) => string): readonly T[] {
   if (joinedLists.has(items)) return items
   const isSorted = items.every((item, i) => i === 0 || byName(nameOf(items[i - 1]!), nameOf(item)) <= 0)
-  return isSorted ? items : items.toSorted((a, b) => byName(nameOf(a), nameOf(b)))
+  return isSorted ? items : sortedByName(items, nameOf)
 }
 
 /**

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 
-import { byName, listed } from './words'
+import { byName, listed, sortedByName } from './words'
 
 test('a long name, as a teammate can write it, hides neither the other names nor what is said of them', () => {
   const long = 'x'.repeat(5000)
@@ -18,4 +18,11 @@ test('a long name, as a teammate can write it, hides neither the other names nor
 test('of such names only the beginnings are compared', () => {
   const long = 'x'.repeat(1000)
   expect([byName(`${long}b`, `${long}a`), byName('web10', 'Web2')]).toEqual([0, 1])
+})
+
+test('names of nothing but marks, which another account can give its files, do not hold up a list', () => {
+  const names = Array.from({ length: 1500 }, (_, i) => `${'\u0f71\u0f72'.repeat(490)}${1500 - i}`)
+  const start = performance.now()
+  expect(sortedByName(names, name => name)).toEqual(names.toReversed())
+  expect(performance.now() - start).toBeLessThan(1500)
 })

@@ -1,4 +1,4 @@
-import { shownText } from './shown-text'
+import { shownText, withoutPiles } from './shown-text'
 
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`
@@ -19,5 +19,17 @@ export function listed(names: readonly string[], most = 6): string {
 
 const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
-/** Only the start of a name counts: a teammate can write one of a million characters, which would hold up a list. */
-export const byName = (a: string, b: string) => compare(a.slice(0, 1000), b.slice(0, 1000))
+/**
+ * What of a name counts in the order: only its start, since a teammate can write one of a million characters, and no
+ * piles of marks, of which a comparison can take milliseconds. Either would hold up a list.
+ */
+const orderKey = (name: string) => withoutPiles(name.slice(0, 1000))
+
+export const byName = (a: string, b: string) => compare(orderKey(a), orderKey(b))
+
+/** As `byName` orders them, but quicker. */
+export const sortedByName = <T>(items: readonly T[], nameOf: (item: T) => string): T[] =>
+  items
+    .map(item => ({ item, key: orderKey(nameOf(item)) }))
+    .sort((a, b) => compare(a.key, b.key))
+    .map(({ item }) => item)

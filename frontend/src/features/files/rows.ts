@@ -1,4 +1,4 @@
-import { byName } from '@/ui/words'
+import { sortedByName } from '@/ui/words'
 
 import type { Entry } from './side'
 
@@ -22,7 +22,7 @@ const mostCompared = 20_000
 
 /** As people look for names: "ґанок" before "дім", and "file2" before "file10". Listings come in the order of Unicode. */
 export const inNameOrder = (entries: Entry[]) =>
-  entries.length > mostCompared ? entries : entries.toSorted((a, b) => byName(a.name, b.name))
+  entries.length > mostCompared ? entries : sortedByName(entries, ({ name }) => name)
 
 /** The rows to show, in order. A listing comes sorted by name: that order needs no work, and it breaks ties. */
 export function rowsOf(
