@@ -101,8 +101,54 @@ test('every word must occur somewhere, and names count most', () => {
   expect(found('web')).toEqual(['web1', 'my web', 'mail', 'store'])
   expect(found('WEB prod')).toEqual(['web1'])
   expect(found('nothing')).toEqual([])
+})
 
-  const near = [host('db', { host: '10.0.0.50', lastUsedAt: 1 }), host('web', { host: '10.0.0.5' })]
-  for (const typed of ['10.0.0.5', 'root@10.0.0.5'])
-    expect(searchHosts(near, folders, typed).map(({ name }) => name)).toEqual(['web', 'db'])
+const used = { lastUsedAt: 1 }
+const ours = { teamId: 't' }
+test.each([
+  [
+    'an address that was typed to its end',
+    '10.0.0.5',
+    { db: { host: '10.0.0.50', ...used }, web: { host: '10.0.0.5' } },
+    'web db',
+  ],
+  [
+    'an address that was typed with its user',
+    'root@10.0.0.5',
+    { db: { host: '10.0.0.50', ...used }, web: { host: '10.0.0.5' } },
+    'web db',
+  ],
+  ["a host of one's own with just that name", 'web', { web1: used, web: {} }, 'web web1'],
+  [
+    "a used host before a team's new one with just that name",
+    'web',
+    { web: ours, web1: used, 'my-web': used },
+    'web1 my-web web',
+  ],
+  [
+    "a used host before a team's new one that is named like its address",
+    '10.0.0.5',
+    { '10.0.0.5': ours, web: { host: '10.0.0.5', ...used } },
+    'web 10.0.0.5',
+  ],
+  [
+    'the best of a team of which none was opened',
+    'web',
+    { 'my-web': ours, web: ours, web1: ours },
+    'web web1 my-web',
+  ],
+  ["a team's host that was opened", 'web', { web: { ...ours, ...used }, web1: used }, 'web web1'],
+  [
+    "a team's new host before one that only has such a tag",
+    'web',
+    { web: ours, db: { tags: ['web'], ...used } },
+    'web db',
+  ],
+])('Enter opens %s', (_, text, hosts, order) => {
+  const found = searchHosts(
+    Object.entries(hosts).map(([name, more]) => host(name, more)),
+    folders,
+    text,
+  )
+  expect(found.map(({ name }) => name).join(' ')).toBe(order)
 })

@@ -120,7 +120,20 @@ export function searchHosts(
     const rating = ratingOf(host)
     if (rating !== undefined) (byRating[rating] ??= []).push(host)
   }
-  return byRating
-    .reverse()
-    .flatMap(found => found.toSorted((a, b) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0)))
+  const inNames = byRating.splice(2 * words.length)
+  return [...knownFirst(lastUsedFirst(inNames)), ...lastUsedFirst(byRating)]
+}
+
+const lastUsedFirst = (byRating: Host[][]) =>
+  byRating.reverse().flatMap(found => found.toSorted((a, b) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0)))
+
+/**
+ * Others can add a host with just the name that somebody types every day for one of theirs. As long as it was never
+ * opened, it stands behind all that were, so that Enter goes on opening the usual one.
+ */
+function knownFirst(hosts: readonly Host[]): readonly Host[] {
+  const end = hosts.findLastIndex(({ lastUsedAt }) => lastUsedAt) + 1
+  const isNew = ({ teamId, lastUsedAt }: Host) => Boolean(teamId) && !lastUsedAt
+  const before = hosts.slice(0, end)
+  return [...before.filter(host => !isNew(host)), ...before.filter(isNew), ...hosts.slice(end)]
 }
