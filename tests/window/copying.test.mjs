@@ -197,6 +197,9 @@ test('a dialog that is open in another window writes nothing over a host that wa
   await other.click('button', 'Cancel')
   await dialogIsGone(other)
   await other.click('button', 'Edit host')
+  await other.click('button', 'More')
+  await other.type('Add a jump host', 'lab')
+  await other.appears('[aria-label="Matching hosts"] [role=option]') // only the team has it
   await other.click('button', 'Cancel')
   await dialogIsGone(other)
   xdotool(

@@ -22,7 +22,7 @@ import { dropLook, useDropTarget } from '@/ui/use-drop-target'
 import { homePath, useAreas } from './areas'
 import { TeamSwitch } from './teams/team-switch'
 import { useCurrentVault, useTeamStore, vaultName } from '@/features/account/team-store'
-import { useShownFolders } from '@/features/hosts/shown'
+import { useFoldersOf } from '@/features/hosts/of-vault'
 
 /** The areas of the window; as a rail it has their icons alone. */
 export function Sidebar({ isRail }: { isRail: boolean }) {
@@ -150,7 +150,7 @@ function VaultTarget({ vault, isRail }: { vault: Vault; isRail: boolean }) {
 
 /** The hosts, and below them the favourite folders. */
 function HostPlaces(all: PlaceProps) {
-  const folders = useShownFolders()
+  const folders = useFoldersOf(useCurrentVault().teamId)
   const openId = useHosts(state => state.openFolderId)
   const favourites = inOrder([...folders.values()].filter(({ favorite }) => favorite))
   return (

@@ -27,7 +27,7 @@ import { folderPath } from '@/features/hosts/folder-tree'
 import { searchHosts } from '@/features/hosts/search'
 import { loadHosts, openFolder, sharedFolder, useHosts } from '@/features/hosts/store'
 import type { Folder, Host } from '@/features/hosts/types'
-import { useShownFolders, useShownHosts } from '@/features/hosts/shown'
+import { useFoldersOf, useHostsOf } from '@/features/hosts/of-vault'
 import { liesInVault, useCurrentVault } from '@/features/account/team-store'
 
 const ImportDialog = lazy(() => import('@/features/ssh-config/import-dialog'))
@@ -173,6 +173,7 @@ export function HostsPage() {
       {asking?.kind === 'folder' && (
         <FolderDialog
           folder={asking.folder}
+          vault={teamId}
           parentId={folderId}
           onAdded={({ id }) => goTo(folderId, id)}
           onClose={close}
@@ -191,8 +192,8 @@ export function HostsPage() {
 
 function useShownRecords() {
   const { teamId } = useCurrentVault()
-  const hosts = useHostsWithUsers()
-  const own = useShownFolders()
+  const hosts = useHostsWithUsers(teamId)
+  const own = useFoldersOf(teamId)
   const all = useHosts(state => state.unreadable)
   const hasShared = hosts.some(({ share }) => share)
   return {
@@ -206,8 +207,8 @@ function useShownRecords() {
 }
 
 /** A host with an identity is signed in to as that identity's user, whatever its record says. */
-function useHostsWithUsers(): Host[] {
-  const hosts = useShownHosts()
+function useHostsWithUsers(vault: string | null): Host[] {
+  const hosts = useHostsOf(vault)
   const entries = useVault(state => state.entries)
   return useMemo(
     () =>

@@ -16,6 +16,7 @@ import type { MenuEntries, MenuItem } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import type { RowAction } from '@/ui/record-list'
 
+import { useTeamStore } from '@/features/account/team-store'
 import { agentItem } from '@/features/agents/menu'
 import { copyItems } from '@/features/copying/menu'
 import { openFiles } from '@/features/files/connect'
@@ -24,9 +25,9 @@ import { canMove, favourFolder } from '@/features/hosts/folders'
 import { canChange, hostsAmong, isHost, movableAmong, teamIdOf, type Item } from '@/features/hosts/items'
 import { move } from '@/features/hosts/moving'
 import { folderChoices } from '@/features/hosts/search'
-import { duplicateHost, placeHosts } from '@/features/hosts/store'
+import { duplicateHost, placeHosts, useHosts } from '@/features/hosts/store'
 import type { Host } from '@/features/hosts/types'
-import { shownFolders } from '@/features/hosts/shown'
+import { foldersOf } from '@/features/hosts/of-vault'
 import { shareItem } from '@/features/shares/menu'
 
 /** Actions of the page, which its keyboard shortcuts run as well. */
@@ -119,7 +120,8 @@ function moveMenu(chosen: readonly Item[]): MenuItem | false {
   const parents = new Set(
     chosen.map(item => ('folder' in item ? item.folder.parentId : isHost(item) && item.folderId)),
   )
-  const items = [{ value: null, label: 'Hosts', disabled: false }, ...folderChoices(shownFolders())]
+  const folders = foldersOf(useHosts.getState().folders, useTeamStore.getState().currentTeamId)
+  const items = [{ value: null, label: 'Hosts', disabled: false }, ...folderChoices(folders)]
     .filter(({ value }) => canMove(folderIds, value) && !(parents.size === 1 && parents.has(value)))
     .map(({ value, label, disabled }) => ({
       ...{ label, disabled, icon: value ? Folder : Server },

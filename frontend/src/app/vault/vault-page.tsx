@@ -54,10 +54,11 @@ const kinds = {
 
 type Item = { id: string; teamId?: string | null; entry?: Entry; reason?: string }
 
+/** With the vault that was shown when the dialog opened: a notice can show another one meanwhile. */
 type Asking =
-  | { kind: 'new key'; dropped?: { path: string } }
+  | { kind: 'new key'; vault: string | null; dropped?: { path: string } }
   | { kind: 'ssh-key'; entry: Entry }
-  | { kind: 'identity'; entry?: Entry }
+  | { kind: 'identity'; vault: string | null; entry?: Entry }
   | { kind: 'delete'; ids: string[] }
 
 /** The keys and identities with which hosts are signed in to. */
@@ -69,7 +70,7 @@ export function VaultPage() {
   const items = useItems(type, text)
   const selection = useSelection(items)
   const kind = kinds[type]
-  const { isWritable } = useCurrentVault()
+  const { teamId: vault, isWritable } = useCurrentVault()
   const hasTeams = useTeamStore(({ teams }) => teams.length > 0)
   const canChange = selection.chosen.every(({ teamId, entry }) => (entry ? canWrite : canDiscard)(teamId))
 
@@ -83,8 +84,9 @@ export function VaultPage() {
           },
         }) => {
           // While a terminal covers this page, the dropped files are for the terminal.
-          if (!path || !page.current?.offsetParent || !canWrite(useTeamStore.getState().currentTeamId)) return
-          ask(asking => asking ?? { kind: 'new key', dropped: { path } })
+          const vault = useTeamStore.getState().currentTeamId
+          if (!path || !page.current?.offsetParent || !canWrite(vault)) return
+          ask(asking => asking ?? { kind: 'new key', vault, dropped: { path } })
         },
       ),
     [],
@@ -106,8 +108,8 @@ export function VaultPage() {
     selection.select(entryId)
     focusPageNext()
   }
-  const create = () => ask({ kind: type === 'ssh-key' ? 'new key' : 'identity' })
-  const open = ({ entry }: Item) => entry && canChange && ask({ kind: entry.entryType, entry })
+  const create = () => ask({ kind: type === 'ssh-key' ? 'new key' : 'identity', vault })
+  const open = ({ entry }: Item) => entry && canChange && ask({ kind: entry.entryType, vault, entry })
   const remove = () => canChange && ask({ kind: 'delete', ids: [...selection.ids] })
   const close = () => ask(undefined)
 
@@ -171,9 +173,13 @@ export function VaultPage() {
         onDelete={remove}
         onDrag={hasTeams ? isDragging => setDragged(isDragging ? readable(selection.chosen) : []) : undefined}
       />
-      {asking?.kind === 'new key' && <NewKeyDialog dropped={asking.dropped} onAdded={show} onClose={close} />}
+      {asking?.kind === 'new key' && (
+        <NewKeyDialog vault={asking.vault} dropped={asking.dropped} onAdded={show} onClose={close} />
+      )}
       {asking?.kind === 'ssh-key' && <KeyDetails entry={asking.entry} onClose={close} />}
-      {asking?.kind === 'identity' && <IdentityDialog entry={asking.entry} onAdded={show} onClose={close} />}
+      {asking?.kind === 'identity' && (
+        <IdentityDialog vault={asking.vault} entry={asking.entry} onAdded={show} onClose={close} />
+      )}
       {asking?.kind === 'delete' && <DeleteDialog type={type} ids={asking.ids} onClose={close} />}
     </div>
   )

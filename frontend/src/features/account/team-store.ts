@@ -88,7 +88,7 @@ export function useCurrentVault() {
   return { teamId, isWritable: useTeamStore(({ currentTeamId }) => canWrite(currentTeamId)) }
 }
 
-/** A dialog or notice can lead back to a team that the account has lost meanwhile: then the personal vault shows. */
+/** A notice can lead back to a team that the account has lost meanwhile: then the personal vault shows. */
 export function chooseTeam(userId: string, vault: string | null) {
   const teamId = teamOf(vault) ? vault : null
   if (teamId === useTeamStore.getState().currentTeamId) return

@@ -11,7 +11,7 @@ import { ownOf } from '../account/team-store'
 import { addressText } from '../hosts/address'
 import { HostIcon } from '../hosts/host-icon'
 import { itemsIn } from '../hosts/items'
-import { foldersOf } from '../hosts/shown'
+import { foldersOf } from '../hosts/of-vault'
 import { useHosts } from '../hosts/store'
 import type { Vault } from './rights'
 

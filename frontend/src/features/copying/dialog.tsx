@@ -14,7 +14,7 @@ import { listed } from '@/ui/words'
 
 import { useTeamStore, vaultName } from '../account/team-store'
 import { folderChoices } from '../hosts/search'
-import { foldersOf } from '../hosts/shown'
+import { foldersOf } from '../hosts/of-vault'
 import { useHosts } from '../hosts/store'
 import { nameOf } from '../shares/entries'
 import { useTeamDetails } from '../teams/store'

@@ -5,11 +5,14 @@ import type { Folder } from './types'
 
 export function FolderDialog({
   folder,
+  vault,
   parentId,
   onAdded,
   onClose,
 }: {
   folder: Folder | undefined
+  /** Where a new folder goes. */
+  vault: string | null
   parentId: string | null
   onAdded: (folder: Folder) => void
   onClose: () => void
@@ -19,7 +22,9 @@ export function FolderDialog({
       title={folder ? 'Rename folder' : 'New folder'}
       action={folder ? 'Rename' : 'Create folder'}
       name={folder?.name}
-      onSave={name => (folder ? renameFolder(folder.id, name) : createFolder(name, parentId).then(onAdded))}
+      onSave={name =>
+        folder ? renameFolder(folder.id, name) : createFolder(name, parentId, { teamId: vault }).then(onAdded)
+      }
       onClose={onClose}
     />
   )

@@ -37,9 +37,13 @@ function announce(ids: readonly string[], isFolder: (id: string) => boolean) {
   )
 }
 
-export async function createFolder(name: string, parentId: string | null): Promise<Folder> {
+export async function createFolder(
+  name: string,
+  parentId: string | null,
+  vault?: { teamId: string | null },
+): Promise<Folder> {
   const row = await sameAccount('adding a folder', () =>
-    add(folderTable, crypto.randomUUID(), { name }, { parentId }),
+    add(folderTable, crypto.randomUUID(), { name }, { parentId, ...vault }),
   )
   const folder = folderOf(row, name)
   set(({ folders }) => ({ folders: replaced(folders, [], [[folder.id, folder]], nameOf) }))

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { flushSync } from 'react-dom'
 
 import { Button } from '@/ui/button'
@@ -39,9 +39,8 @@ import { folderChoices } from './search'
 import { SignInFields } from './sign-in-fields'
 import { createHost, hostTable, placeHosts, updateHost } from './store'
 import type { Host } from './types'
-import { useShownFolders } from './shown'
-import { currentUserId, openUserId } from '../account/store'
-import { chooseTeam, useCurrentVault, useTeamStore, vaultName } from '../account/team-store'
+import { useFoldersOf } from './of-vault'
+import { useTeamStore, vaultName } from '../account/team-store'
 
 const topLevel = '-'
 
@@ -59,19 +58,10 @@ export function HostDialog({
   onAdded?: (host: Host) => void
   onClose: () => void
 }) {
-  const folders = useShownFolders()
-  const { teamId } = useCurrentVault()
-  // The fields offer the folders, keys and jump hosts of the vault that is shown, so that has to be the host's own while
-  // the dialog is open. Left so, the next new host would go to that vault, and its password to a whole team.
-  useEffect(() => {
-    if (!host) return
-    const before = useTeamStore.getState().currentTeamId
-    const userId = currentUserId()
-    chooseTeam(userId, host.teamId ?? null)
-    return () => {
-      if (openUserId() === userId) chooseTeam(userId, before) // else the vault was closed with this dialog
-    }
-  }, [])
+  // A notice can show another vault while the dialog is open. A new host still goes where it was begun: its password was
+  // perhaps not meant for a whole team.
+  const [vault] = useState(() => (host ? (host.teamId ?? null) : useTeamStore.getState().currentTeamId))
+  const folders = useFoldersOf(vault)
   const [first] = useState(() =>
     host
       ? draftOf(host, stickyForwardsOf(host.id), sessionLogOf(host.id))
@@ -92,7 +82,7 @@ export function HostDialog({
     const changes = changesOf(first, draft)
     const saved = host
       ? await updateHost(host.id, changes, changesLogin(changes) ? opened : undefined)
-      : await createHost(payloadOf(draft), draft.folderId)
+      : await createHost(payloadOf(draft), draft.folderId, { teamId: vault })
     const { id } = saved
     if (host && draft.folderId !== first.folderId) await placeHosts([id], { folderId: draft.folderId })
     await setSessionLog(id, draft.sessionLog)
@@ -111,7 +101,7 @@ export function HostDialog({
     if (hasForwardFaults(whole) || Object.values(faultsOf(whole)).some(Boolean)) fields.refuse()
     else
       void handleSubmit(() =>
-        host ? inSameVault(hostTable, host.id, opened?.teamId, () => store(whole)) : store(whole),
+        host ? inSameVault(hostTable, host.id, vault, () => store(whole)) : store(whole),
       )
   }
 
@@ -130,9 +120,9 @@ export function HostDialog({
       }
       description={
         !host &&
-        teamId && (
+        vault && (
           <>
-            All members of <bdi>{vaultName(teamId)}</bdi> can read it.
+            All members of <bdi>{vaultName(vault)}</bdi> can read it.
           </>
         )
       }
@@ -200,7 +190,7 @@ export function HostDialog({
           />
         </Field>
       </div>
-      <SignInFields host={host} draft={draft} change={change} fields={fields} />
+      <SignInFields host={host} vault={vault} draft={draft} change={change} fields={fields} />
       <button
         type="button"
         aria-expanded={isMoreOpen}
@@ -214,7 +204,7 @@ export function HostDialog({
         <ChevronRight size={14} className={classes(isMoreOpen && 'rotate-90')} aria-hidden />
         More
       </button>
-      {isMoreOpen && <MoreFields host={host} draft={draft} change={change} fields={fields} />}
+      {isMoreOpen && <MoreFields host={host} vault={vault} draft={draft} change={change} fields={fields} />}
     </Dialog>
   )
 }

@@ -12,12 +12,12 @@ import { HostIcon } from './host-icon'
 import { searchHosts } from './search'
 import type { DraftProps } from './sign-in-fields'
 import { useHosts } from './store'
-import { useShownFolders, useShownHosts } from './shown'
+import { useFoldersOf, useHostsOf } from './of-vault'
 
 const mostJumps = 8
 const mostMatches = 5
 
-export function JumpFields({ host, draft: { jumpHostIds: ids }, change }: DraftProps) {
+export function JumpFields({ host, vault, draft: { jumpHostIds: ids }, change }: DraftProps) {
   const hosts = useHosts(state => state.hosts)
   const field = useRef<HTMLInputElement>(null)
   const move = (from: number, to: number) => {
@@ -55,6 +55,7 @@ export function JumpFields({ host, draft: { jumpHostIds: ids }, change }: DraftP
       })}
       <HostPicker
         ref={field}
+        vault={vault}
         isFull={ids.length >= mostJumps}
         except={[...ids, host?.id]}
         onPick={id => change({ jumpHostIds: [...ids, id] })}
@@ -66,16 +67,18 @@ export function JumpFields({ host, draft: { jumpHostIds: ids }, change }: DraftP
 /** A search instead of a list to choose from: some people have thousands of hosts. */
 function HostPicker({
   ref,
+  vault,
   isFull,
   except,
   onPick,
 }: {
   ref: Ref<HTMLInputElement>
+  vault: string | null
   isFull: boolean
   except: (string | undefined)[]
   onPick: (id: string) => void
 }) {
-  const [hosts, folders] = [useShownHosts(), useShownFolders()]
+  const [hosts, folders] = [useHostsOf(vault), useFoldersOf(vault)]
   const [text, setText] = useState('')
   const [at, setAt] = useState(0)
   const id = useId()

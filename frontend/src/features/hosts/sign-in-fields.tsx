@@ -19,6 +19,8 @@ import type { Host, SignIn } from './types'
 export interface DraftProps {
   /** The host as it is stored. Undefined for a new one. */
   host: Host | undefined
+  /** What the fields offer lies in this vault. */
+  vault: string | null
   draft: Draft
   change: (part: Partial<Draft>) => void
   fields: LeftFields
@@ -33,9 +35,9 @@ const ways: Option<SignIn>[] = [
 ]
 
 export function SignInFields(props: DraftProps) {
-  const { host, draft, change, fields } = props
-  const keys = useEntryOptions('ssh-key')
-  const securityKeys = useEntryOptions('security-key')
+  const { host, vault, draft, change, fields } = props
+  const keys = useEntryOptions('ssh-key', vault)
+  const securityKeys = useEntryOptions('security-key', vault)
   // If the vault has only one key of this kind, it is chosen at once.
   const chooseWay = (authType: SignIn) =>
     change({
@@ -46,6 +48,7 @@ export function SignInFields(props: DraftProps) {
         securityKeys.length === 1 && { fido2KeyId: securityKeys[0]!.value }),
     })
   const choiceOf = (member: 'sshKeyId' | 'fido2KeyId' | 'identityId') => ({
+    vault,
     value: draft[member],
     onChange: (id: string) => change({ [member]: id }),
     error: fields.shown(member, faultsOf(draft)[member]),

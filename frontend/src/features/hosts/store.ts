@@ -253,8 +253,13 @@ export function knownHost(id: string): Host {
   return host
 }
 
-export async function createHost(payload: HostPayload, folderId: string | null): Promise<Host> {
-  const store = async () => openHost(await add(hostTable, crypto.randomUUID(), payload, { folderId }))
+export async function createHost(
+  payload: HostPayload,
+  folderId: string | null,
+  vault?: { teamId: string | null },
+): Promise<Host> {
+  const store = async () =>
+    openHost(await add(hostTable, crypto.randomUUID(), payload, { folderId, ...vault }))
   const host = put(await sameAccount('adding a host', store))
   tellOwnChange('placed', [host.id])
   return host
@@ -324,7 +329,8 @@ export async function duplicateHost(id: string): Promise<Host> {
     includePassword: true,
   })
   const { id: _id, passwordLength: _length, loginDigest: _digest, name, ...members } = metadata
-  const copy = await createHost({ ...members, name: `${name} copy`, password, notes }, knownHost(id).folderId)
+  const { teamId = null, folderId } = knownHost(id)
+  const copy = await createHost({ ...members, name: `${name} copy`, password, notes }, folderId, { teamId })
   await copyChoices(id, copy.id)
   return copy
 }

@@ -26,7 +26,7 @@ import {
 } from './records'
 import { isSharedRow, loadShared, originOf, withShared, type Origin } from './shared'
 import { tagsIn } from './tags'
-import { liesInVault, mayUse, useTeamStore } from '../account/team-store'
+import { liesInVault, mayUse } from '../account/team-store'
 
 export type EntryType = 'ssh-key' | 'identity'
 
@@ -104,12 +104,11 @@ export type EntryKind = EntryType | 'security-key'
 export const kindOf = ({ entryType, keyType }: Entry): EntryKind =>
   keyType?.startsWith('sk-') ? 'security-key' : entryType
 
-/** The entries of this kind to choose from, by name: those of the vault that is shown, unless `vault` names another. */
-export function useEntryOptions(kind: EntryKind, vault?: string | null) {
-  const teamId = useTeamStore(({ currentTeamId }) => (vault === undefined ? currentTeamId : vault))
+/** The vault's entries of this kind to choose from, by name. */
+export function useEntryOptions(kind: EntryKind, vault: string | null) {
   const entries = useVault(state => state.entries)
   const options = [...entries.values()].filter(
-    entry => kindOf(entry) === kind && liesInVault(entry.teamId, teamId),
+    entry => kindOf(entry) === kind && liesInVault(entry.teamId, vault),
   )
   return inNameOrder(options, nameOf).map(({ entryId, label }) => ({ value: entryId, label }))
 }

@@ -16,15 +16,18 @@ const kinds = {
   identity: { label: 'Identity', create: 'New identity' },
 } as const
 
-/** Chooses a key or an identity of the vault, or makes one without leaving the form. */
+/** Chooses a key or an identity, or makes one without leaving the form. */
 export function EntryField({
   entryType,
+  vault,
   value,
   onChange,
   none,
   error,
 }: {
   entryType: keyof typeof kinds
+  /** Whose entries it offers, and where a new one goes. */
+  vault: string | null
   value: string
   onChange: (id: string) => void
   /** The option for no entry, in a form that can do without one. */
@@ -32,15 +35,19 @@ export function EntryField({
   error?: string | undefined
 }) {
   const { label, create } = kinds[entryType]
-  const securityKeys = useEntryOptions('security-key')
+  const securityKeys = useEntryOptions('security-key', vault)
   // An identity that was stored after a sign-in with a security key holds that key. So the identity's form, which else
   // offers only SSH keys, offers this one too.
   const held = none ? securityKeys.filter(option => option.value === value) : []
-  const options = [...useEntryOptions(entryType), ...held]
+  const options = [...useEntryOptions(entryType, vault), ...held]
   const [isCreating, setCreating] = useState(false)
   const isKnown = options.some(option => option.value === value)
   const isEmpty = options.length === 0
-  const dialog = { onAdded: ({ entryId }: Entry) => onChange(entryId), onClose: () => setCreating(false) }
+  const dialog = {
+    vault,
+    onAdded: ({ entryId }: Entry) => onChange(entryId),
+    onClose: () => setCreating(false),
+  }
   return (
     <>
       <Field label={label} error={error}>

@@ -51,10 +51,13 @@ async function storeChanges(entry: Entry, before: Draft, after: Draft) {
 
 export function IdentityDialog({
   entry,
+  vault,
   onAdded,
   onClose,
 }: {
   entry?: Entry | undefined
+  /** Where a new identity goes, and where the entry was when the dialog opened. */
+  vault: string | null
   onAdded: (entry: Entry) => void
   onClose: () => void
 }) {
@@ -88,10 +91,10 @@ export function IdentityDialog({
   const save = () =>
     void handleSubmit(() =>
       entry
-        ? inSameVault('cache_encrypted_identity', entry.entryId, entry.teamId, () =>
+        ? inSameVault('cache_encrypted_identity', entry.entryId, vault, () =>
             storeChanges(entry, first, draft),
           )
-        : createEntry('identity', payloadOf(draft, entry)).then(onAdded),
+        : createEntry('identity', payloadOf(draft, entry), { teamId: vault }).then(onAdded),
     )
 
   return (
@@ -138,6 +141,7 @@ export function IdentityDialog({
         </Field>
         <EntryField
           entryType="ssh-key"
+          vault={vault}
           value={draft.sshKeyId}
           onChange={sshKeyId => change({ sshKeyId })}
           none={{ value: noKey, label: 'None' }}

@@ -37,6 +37,7 @@ const longestKey = 100_000
 export function NewKeyDialog({
   dropped,
   only,
+  vault,
   onAdded,
   onClose,
 }: {
@@ -44,6 +45,8 @@ export function NewKeyDialog({
   dropped?: { path: string } | undefined
   /** Offers just this kind of key, for a form that can't use the other. */
   only?: 'ssh-key' | 'security-key'
+  /** Where the key goes. */
+  vault: string | null
   onAdded: (entry: Entry) => void
   onClose: () => void
 }) {
@@ -54,7 +57,12 @@ export function NewKeyDialog({
   const [given, setGiven] = useState<{ text: string; path?: string; error?: string }>({ text: '' })
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const isExisting = source === 'existing'
-  const securityKey = useNewSecurityKey(source === 'security-key' || only === 'security-key', label, onAdded)
+  const securityKey = useNewSecurityKey(
+    source === 'security-key' || only === 'security-key',
+    label,
+    vault,
+    onAdded,
+  )
   const { step } = securityKey
   // While a security key makes a key, the dialog stays with it, even if a key file is dropped on the window.
   const isOnSecurityKey = source === 'security-key' || only === 'security-key' || step.name !== 'form'
@@ -85,7 +93,7 @@ export function NewKeyDialog({
       ? await importedKey(given.text, passphrase, given.path)
       : await generatedKey(source, comment, passphrase)
     const name = label.trim() || usualLabel || key.comment || `${keyTypeName(key.keyType)} key`
-    onAdded(await createEntry('ssh-key', { ...key, label: name }))
+    onAdded(await createEntry('ssh-key', { ...key, label: name }, { teamId: vault }))
   }
 
   // Both dialogs below begin with the same fields, so React keeps those and their focus when the source changes.

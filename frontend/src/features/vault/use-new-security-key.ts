@@ -69,7 +69,12 @@ function useAttachedKeys(isActive: boolean, devicePath: string) {
 }
 
 /** The way from a plugged-in security key to an entry of the vault. */
-export function useNewSecurityKey(isChosen: boolean, label: string, onAdded: (entry: Entry) => void) {
+export function useNewSecurityKey(
+  isChosen: boolean,
+  label: string,
+  vault: string | null,
+  onAdded: (entry: Entry) => void,
+) {
   const [draft, setDraft] = useState<SecurityKeyDraft>({
     devicePath: '',
     keyType: 'sk-ed25519',
@@ -96,11 +101,11 @@ export function useNewSecurityKey(isChosen: boolean, label: string, onAdded: (en
     const { applicationId: _id, isResident: _resident, ...members } = key
     try {
       onAdded(
-        await createEntry('ssh-key', {
-          ...members,
-          label: comment ?? (key.deviceInfo.name || 'Security key'),
-          comment,
-        }),
+        await createEntry(
+          'ssh-key',
+          { ...members, label: comment ?? (key.deviceInfo.name || 'Security key'), comment },
+          { teamId: vault },
+        ),
       )
       setStep({ name: 'done', key })
     } catch (failure) {
