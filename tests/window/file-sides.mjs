@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util'
 
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
-import { enter, findHost, focusIsIn, focusIsOn, focusOf, press, pressWhole, storeHost } from './person.mjs'
+import { enter, findHost, focusIsIn, focusIsOn, press, storeHost } from './person.mjs'
 import { startServer } from './server.mjs'
 
 const anna = 1000
@@ -55,11 +55,8 @@ export function paneOf(window, name, folder) {
     /** With the keyboard, which is in this pane. */
     async goTo(typed, reached = typed) {
       await pane.hasKeys()
-      // Just after a reconnect, the list can take the keyboard back once.
-      await until(async () => {
-        await pressWhole(window, 'ctrl+l')
-        return (await focusOf(window)) === `Path on ${name}`
-      })
+      press('ctrl+l')
+      await focusIsOn(window, `Path on ${name}`)
       enter(typed)
       await pane.hasKeys()
       await pane.isIn(reached)

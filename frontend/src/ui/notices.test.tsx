@@ -57,6 +57,30 @@ test('a notice that appears under a clicking pointer takes no press until the po
   expect(undo).toHaveBeenCalledTimes(1)
 })
 
+test('a notice gives the keyboard back when it goes, and the last one leaves it where it is by then', async () => {
+  render(
+    <>
+      <input id="first" />
+      <input id="second" />
+      <ToastHost />
+    </>,
+  )
+  const focus = (selector: string) => act(() => document.querySelector<HTMLElement>(selector)!.focus())
+  focus('#first')
+  const options = { action: { label: 'Undo', onClick: () => {} } }
+  await act(async () => void (toast('Moved', options), toast('Renamed', options)))
+  await vi.waitFor(() => expect(shown()).toHaveLength(2))
+  const button = '[data-sonner-toast] [data-button]'
+  focus(button)
+  await act(async () => document.querySelector<HTMLElement>(button)!.click())
+  await vi.waitFor(() => expect(shown()).toHaveLength(1))
+  expect(document.activeElement?.id).toBe('first')
+  focus('#second')
+  await act(async () => void toast.dismiss())
+  await vi.waitFor(() => expect(shown()).toEqual([]))
+  expect(document.activeElement?.id).toBe('second')
+})
+
 test('a dialog submits once, keeps the fault, and ignores what comes after it was closed', async () => {
   let dialog!: ReturnType<typeof useDialogState<string>>
   render(<Dialog />)

@@ -1,10 +1,11 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type MouseEvent } from 'react'
 import { toast as show, Toaster, useSonner } from 'sonner'
 
 import { AccountChangedError, errorText, reasonOf } from '@/bridge'
 
 import { classes } from './classes'
+import { isFocusLost, returnFocus } from './focus'
 import { boundNode } from './jsx/bound-props'
 import {
   defaultPlacement,
@@ -64,10 +65,39 @@ export function settingsUnread(what: string, failure: unknown) {
 /** Shows the notices of this window. */
 export function ToastHost() {
   return (
-    <div {...useOwnPresses(usePointerSinceNotice())}>
+    <div {...useOwnPresses(usePointerSinceNotice())} {...useFocusReturn()}>
       <Notices />
     </div>
   )
+}
+
+/**
+ * Gives the focus back when the notice goes that has it. The library would do so only when the last notice goes, and
+ * even if somebody types elsewhere by then. So it hears of no focus.
+ */
+function useFocusReturn() {
+  const host = useRef<HTMLDivElement>(null)
+  const owner = useRef<HTMLElement>(null)
+  useEffect(() => {
+    const observer = new MutationObserver(() => {
+      if (!owner.current || !isFocusLost()) return
+      returnFocus(owner.current)
+      owner.current = null
+    })
+    observer.observe(host.current!, { childList: true, subtree: true })
+    return () => observer.disconnect()
+  }, [])
+  const isElsewhere = (element: Element | null) => element !== null && !host.current!.contains(element)
+  return {
+    ref: host,
+    onFocusCapture(event: FocusEvent) {
+      event.stopPropagation()
+      if (isElsewhere(event.relatedTarget)) owner.current = event.relatedTarget as HTMLElement
+    },
+    onBlurCapture(event: FocusEvent) {
+      if (isElsewhere(event.relatedTarget)) owner.current = null
+    },
+  }
 }
 
 /**
