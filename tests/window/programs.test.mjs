@@ -18,7 +18,16 @@ import { chooseFile } from './desktop.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
-import { changeSetting, focusIsOn, openSettings, press, stripOf, tabCalled, write } from './person.mjs'
+import {
+  changeElsewhere,
+  changeSetting,
+  focusIsOn,
+  openSettings,
+  press,
+  stripOf,
+  tabCalled,
+  write,
+} from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { rowsOf } from './transfer-panel.mjs'
@@ -308,13 +317,7 @@ test('after a lost line the copy stays, and its saves go up through the new sess
 test('what was saved for one server never goes to another to which its host leads by then', async () => {
   const { path, save } = await openInEditor('r.txt')
   const [hostId] = Object.values((await window.query('SELECT id FROM cache_encrypted_host'))[0])
-  const personalWorkspaceId = await window.call('km_get_user_id')
-  const leadTo = ({ port }) =>
-    window.call('host_update_and_encrypt', {
-      hostId,
-      updatesJson: JSON.stringify({ port }),
-      personalWorkspaceId,
-    })
+  const leadTo = ({ port }) => changeElsewhere(window, hostId, { port })
   await leadTo(await startLine(line.target))
   line.cut()
   save('mine')

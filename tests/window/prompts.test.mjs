@@ -5,8 +5,10 @@ import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
 import { choose, dialogIsGone, searchHost } from './lists.mjs'
 import {
+  changeElsewhere,
   connect,
   enter,
+  findHost,
   focusIsOn,
   hasPrompt,
   pick,
@@ -39,6 +41,7 @@ before(async () => {
     late: password('secret'),
     stale: password('old'),
     asks: { authType: 'none', sshKeyId: undefined },
+    door: { authType: 'none', sshKeyId: undefined },
     edited: { authType: 'none', sshKeyId: undefined },
     shell: {},
     silent: password('secret'),
@@ -50,6 +53,7 @@ before(async () => {
   lines.unknown = await startLine(server)
   await storeHost(window, { port: lines.unknown.port, userKey: impostor.userKey }, 'unknown')
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
+  ids.room = await storeHost(window, server, 'room', { jumpHostIds: [ids.door] })
   ids.gate = await storeHost(window, strict, 'gate')
   const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
   await storeHost(window, server, 'inner', inner)
@@ -177,6 +181,32 @@ test('a jump host that wants a password after its key asks for it, as the target
   const entry = () =>
     window.call('vm_get_entry_data', { entryId: `once:${ids.gate}`, includeSensitive: false })
   await until(async () => typeof (await entry()) === 'string')
+})
+
+test('a host that is moved while its jump host asks for a login is reached only at another try', async () => {
+  await pick(window, 'door')
+  await typePassword('secret')
+  await trust('Trust this server?')
+  await hasPrompt(window, 'door')
+  await closeTab()
+  for (const [key, isOpen] of [
+    ['Return', () => hasPrompt(window, 'room')],
+    ['ctrl+Return', () => focusIsOn(window, 'Files on room')],
+  ]) {
+    await findHost(window, 'room')
+    press(key)
+    await window.sees('Sign in to door')
+    const moved = await startLine(server)
+    await changeElsewhere(window, ids.room, { port: moved.port })
+    const { connections } = lines.door
+    await typePassword('secret')
+    await window.sees("This server's address or login was changed meanwhile. Try again.")
+    assert.equal(lines.door.connections, connections)
+    await window.click('button', 'Try again') // for which the login still serves
+    await isOpen()
+    assert.equal(lines.door.connections, connections + 1)
+    await closeTab()
+  }
 })
 
 test('an edited host is used as edited, whatever was typed or remembered for it before', async () => {

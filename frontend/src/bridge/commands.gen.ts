@@ -2309,6 +2309,7 @@ export interface SftpOpenSessionInput {
   jumpOverrideIdentityIds?: Record<string, string>
   loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
+  destination?: Address[] | null
   continues?: string | null
 }
 
@@ -2427,6 +2428,7 @@ export interface SshConnectInput {
   jumpOverrideIdentityIds?: Record<string, string>
   loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
+  destination?: Address[] | null
   sessionLog?: 'on' | 'off' | null
   sessionLogAllowedTeamIds?: string[]
   continues?: ContinuedSession | null

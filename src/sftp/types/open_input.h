@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ssh/types/destination.h"
 #include "utils/json_text.h"
 
 #include <boost/describe/class.hpp>
@@ -18,10 +19,11 @@ struct SftpOpenSessionInput {
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
     json::Defaulted<std::map<std::string, std::string>> loginDigests; // which login each typed one was for
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
+    ssh::ChosenAddresses destination;
     std::optional<std::string> continues; // the session whose unsent files and transfers this one takes over
 };
 BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (),
                       (hostEntryId, connectionId, overrideIdentityId, jumpOverrideIdentityIds, loginDigests,
-                       hardwareKeyTeamIds, continues))
+                       hardwareKeyTeamIds, destination, continues))
 
 } // namespace velith::sftp

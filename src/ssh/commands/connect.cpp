@@ -71,8 +71,8 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     // Registered before the account's epoch is read: a change of account cancels only what is registered.
     auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
-    const HostChoice choice{input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds,
-                            input.loginDigests, input.hardwareKeyTeamIds};
+    const HostChoice choice{input.hostEntryId,  input.overrideIdentityId, input.jumpOverrideIdentityIds,
+                            input.loginDigests, input.hardwareKeyTeamIds, input.destination};
     auto terminal = open_terminal(app, epoch, choice, answer.sessionId, attempt);
     if (!attempt.complete()) {
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);

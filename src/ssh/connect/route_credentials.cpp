@@ -8,6 +8,18 @@
 
 namespace velith::ssh {
 
+Result<void, std::string> require_chosen_addresses(const ChosenAddresses& chosen,
+                                                   const hosts::DecryptedSshHost& host,
+                                                   const jump::Route& route) {
+    std::vector<Address> now;
+    for (const auto& [id, jump_host] : route)
+        now.emplace_back(jump_host.host, jump_host.port);
+    now.emplace_back(host.host, host.port);
+    if (chosen && *chosen != now)
+        return Fail(destination_changed);
+    return {};
+}
+
 Result<void, std::string> require_unchanged_logins(const LoginDigests& digests, const std::string& host_id,
                                                    const hosts::DecryptedSshHost& host,
                                                    const jump::Route& route) {
@@ -37,6 +49,7 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
         return {};
     };
 
+    TRY(require_chosen_addresses(choice.addresses, host, route));
     if (auto unchanged = require_unchanged_logins(choice.login_digests, choice.host_id, host, route);
         !unchanged)
         return Fail("Failed to connect: " + unchanged.error());

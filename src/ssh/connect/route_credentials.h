@@ -3,6 +3,7 @@
 #include "ssh/host_key/connect_as.h"
 #include "ssh/jump/open_route.h"
 #include "ssh/jump/route.h"
+#include "ssh/types/destination.h"
 
 namespace velith::ssh {
 
@@ -17,7 +18,13 @@ struct HostChoice {
     ConnectAs jump_override_identity_ids;            // the same for jump hosts, by their ids
     LoginDigests login_digests;                      // of the hosts for which these logins were chosen
     std::vector<std::string> hardware_key_team_ids;  // whose hosts take security keys only
+    ChosenAddresses addresses = {};
 };
+
+// Fails when the host leads elsewhere than when somebody chose to connect to it.
+Result<void, std::string> require_chosen_addresses(const ChosenAddresses& chosen,
+                                                   const hosts::DecryptedSshHost& host,
+                                                   const jump::Route& route);
 
 // Fails when a host of the route was changed since somebody chose a login for it: what was meant for one
 // server never goes to another.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ssh/types/destination.h"
 #include "utils/json_text.h"
 
 #include <boost/describe/class.hpp>
@@ -27,13 +28,15 @@ struct SshConnectInput {
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by the jump hosts' ids
     json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh::LoginDigests
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
+    ChosenAddresses destination;
     std::optional<SessionLogChoice> sessionLog; // for this host; otherwise the general setting counts
     json::Defaulted<std::vector<std::string>> sessionLogAllowedTeamIds;
     std::optional<ContinuedSession> continues;
 };
 BOOST_DESCRIBE_STRUCT(SshConnectInput, (),
                       (hostEntryId, connectionId, sessionId, overrideIdentityId, jumpOverrideIdentityIds,
-                       loginDigests, hardwareKeyTeamIds, sessionLog, sessionLogAllowedTeamIds, continues))
+                       loginDigests, hardwareKeyTeamIds, destination, sessionLog, sessionLogAllowedTeamIds,
+                       continues))
 
 } // namespace velith::ssh
 

@@ -29,6 +29,9 @@ struct Address {
 };
 BOOST_DESCRIBE_STRUCT(Address, (), (hostname, port))
 
+// Where a host led, by way of its jump hosts, when somebody chose to connect to it.
+using ChosenAddresses = std::optional<std::vector<Address>>;
+
 // Which machine a host means, reached in which way and as whom.
 struct Destination {
     std::vector<Stop> stops; // the jump hosts in the order in which they are passed, then the host itself

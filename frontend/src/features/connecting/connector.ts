@@ -1,7 +1,8 @@
 import { errorText } from '@/bridge'
+import type { Address } from '@/bridge/commands.gen'
 
 import { iconIdOf } from '../hosts/icon-id'
-import { destinationText, movedText } from '../hosts/route'
+import { addressesTo, destinationText, movedText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { agentOpening, agentTabs } from '../session/agent-tabs'
@@ -26,6 +27,7 @@ import {
   loadLogin,
   loginToRetry,
   saveLogins,
+  useLogins,
   type Login,
 } from './logins'
 
@@ -34,7 +36,7 @@ const ignore = () => {}
 export interface Attempt {
   tabId: string
   host: Host
-  input: Awaited<ReturnType<typeof connectInput>>
+  input: Awaited<ReturnType<typeof connectInput>> & { destination: Address[] }
   /** False once the tab was closed, or tried again. */
   isWanted: () => boolean
 }
@@ -69,7 +71,8 @@ export function connectorOf(kind: SessionKind) {
     },
 
     /** Connects with what somebody has typed or chosen in the tab. */
-    signIn: (tabId: string, login: Login) => connectTab(kind, tabId, login.target, login),
+    signIn: (tabId: string, login: Login) =>
+      connectTab(kind, tabId, login.target, login, useLogins.getState().asked[tabId]?.destination),
 
     async reconnect(tab: Tab): Promise<void> {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
@@ -109,7 +112,13 @@ export function hostTab(type: SessionKind['type'], host: Host) {
   }
 }
 
-async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: Login) {
+async function connectTab(
+  kind: SessionKind,
+  tabId: string,
+  host: Host,
+  login?: Login,
+  destination = addressesTo(host, useHosts.getState().hosts),
+) {
   const { getTab, updateTab } = useSessionStore.getState()
   const connections = useConnectionStore.getState()
   if (!getTab(tabId)) return
@@ -128,10 +137,10 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
     const isForAgent = agentOpening(tabId) !== undefined
     const lacking = await firstWithoutLogin(host, isForAgent)
     if (!isWanted()) return
-    if (lacking) return await askForLogin(tabId, { host: lacking, target: host, login })
+    if (lacking) return await askForLogin(tabId, { host: lacking, target: host, login }, destination)
 
     const identityId = await chosenIdentity(host, isForAgent)
-    const chosen = (input = await connectInput(host, connectionId, identityId))
+    const chosen = (input = { ...(await connectInput(host, connectionId, identityId)), destination })
     const notices: string[] = []
     await attend(
       host,
@@ -152,7 +161,8 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    if (wasRefused(text)) return askForLogin(tabId, questionAfterRefusal(host, text, login, input))
+    if (wasRefused(text))
+      return askForLogin(tabId, questionAfterRefusal(host, text, login, input), destination)
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }

@@ -1,11 +1,12 @@
 import { create } from 'zustand'
 
 import { callCommand } from '@/bridge'
+import type { Address } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
 import { currentUserId, useAccount } from '../account/store'
 import { needsLogin, rememberedLogin, rememberLogin } from '../hosts/remembered-logins'
-import { routeOf } from '../hosts/route'
+import { addressesTo, routeOf } from '../hosts/route'
 import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { withRecords } from '../records/lock'
@@ -64,8 +65,13 @@ export interface Question {
   }
 }
 
+interface AskedInTab extends Asked {
+  /** Where the target led when the person chose to connect to it. If it leads elsewhere by the answer, nothing connects. */
+  destination: Address[]
+}
+
 /** The tabs that wait for somebody to say with what to sign in, by their ids. */
-export const useLogins = create<{ asked: Readonly<Record<string, Asked>> }>(() => ({ asked: {} }))
+export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>(() => ({ asked: {} }))
 
 export async function questionFor({ host, target, login, refusal }: Question): Promise<Asked> {
   if (refusal) await forgetForNow(host.id)
@@ -114,9 +120,13 @@ export async function loadLogin(tabId: string, typed: Login): Promise<Login> {
   return login
 }
 
-export async function askForLogin(tabId: string, about: Question) {
+export async function askForLogin(
+  tabId: string,
+  about: Question,
+  destination = addressesTo(about.target, useHosts.getState().hosts),
+) {
   untried.delete(tabId)
-  const question = await questionFor(about)
+  const question = { ...(await questionFor(about)), destination }
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
 

@@ -24,10 +24,8 @@ struct TunnelStartInput {
     json::Defaulted<LoginDigests> loginDigests;
     std::optional<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> sessionId; // the terminal with which the forwards end
-    // Where the host led, by way of its jump hosts, when somebody decided about these forwards. If it leads
-    // elsewhere by now, nothing starts.
-    std::optional<std::vector<Address>> destination;
-    std::optional<bool> mayMove; // false: see StartRequest::may_move
+    ChosenAddresses destination;          // if the host leads elsewhere by now, nothing starts
+    std::optional<bool> mayMove;          // false: see StartRequest::may_move
 };
 BOOST_DESCRIBE_STRUCT(TunnelStartInput, (),
                       (hostEntryId, connectionId, forwards, overrideIdentityId, jumpOverrideIdentityIds,
