@@ -62,7 +62,8 @@ export function undoInFields() {
     setText(field, text)
   }
   addEventListener('beforeinput', notePlace, { capture: true })
-  addEventListener('input', noteChange, { capture: true })
+  // Only once the page has heard of the change: it may put another text there, such as one without the dots of a password.
+  addEventListener('input', noteChange)
   addEventListener('keydown', undo, { capture: true })
 }
 
