@@ -89,6 +89,8 @@ test('the second edit of an entry is kept aside and can be restored, and a delet
   await decide(a, 'restoreCopy', copy)
   await syncInTurn(a, b)
   assert.deepEqual([namesOn(b), await copiesOn(a)], [['web of a'], []])
+  const { encryptedCek } = await a.records.find('cache_encrypted_host', web)
+  assert.notEqual(encryptedCek, JSON.parse(copy.payload).encryptedCek)
 })
 
 test('an edit that begins while a snapshot is applied is made on that snapshot', async t => {

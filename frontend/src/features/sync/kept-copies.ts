@@ -113,12 +113,15 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
     const { teamId = null } = record
     const restoring = async () => {
       if (present && present.teamId !== teamId) return restoringElsewhere(table, record, present)
-      if (present)
-        return [updating(table, record.id, { ...content, ...pickSealed(record), updatedAt: Date.now() })]
       // The server refuses an id that is in a vault which this account doesn't see.
-      const id = copy.reason === 'refused' && table !== folderTable ? crypto.randomUUID() : record.id
-      const sealed = id === record.id ? record : await resealedFor(teamId, table, record, { newEntryId: id })
-      return [inserting(table, id, sealed, content)]
+      const isNew = !present && copy.reason === 'refused' && table !== folderTable
+      const id = isNew ? crypto.randomUUID() : record.id
+      // An entry of one's own gets a new content key: it may have been shared with people who still have the old one.
+      const isOwn = !teamId && table !== folderTable
+      const sealed = isNew || isOwn ? await resealedFor(teamId, table, record, { newEntryId: id }) : record
+      const cekVersion = (present ?? record).cekVersion + Number(isOwn)
+      if (!present) return [inserting(table, id, sealed, { ...content, cekVersion })]
+      return [updating(table, id, { ...content, ...pickSealed(sealed), cekVersion, updatedAt: Date.now() })]
     }
     await run.write([...(await restoring()), settling(copy)])
   })
