@@ -53,6 +53,19 @@ test('a shared host follows its owner, and whoever stays gets its new key when a
   await failsWith(sharesOn(a).share(entry, b.email), /^An older share list than this account saw/)
 })
 
+test('an entry gets its new key though the account of somebody who has it is gone', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const entry = { entryId: await addHost(a, 'web'), entityType: 'host' }
+  const [toB, toC] = [await share(a, entry, b), await share(a, entry, c)]
+  const wrap = async () => (await a.records.find('cache_encrypted_host', entry.entryId)).encryptedCek
+  const before = await wrap()
+  a.line.fault = ({ path }) =>
+    path === `/api/shares/${toC}/recipient-key` && { status: 404, body: '{"code":"NOT_FOUND"}' }
+  await sharesOn(a).stopSharing(entry.entryId, toB)
+  assert.notEqual(await wrap(), before)
+  assert.equal(stateOn(a).failures.get(entry.entryId), undefined)
+})
+
 test("a share that can't be read stays as it is, and the others go on", async t => {
   const [a, b] = await newPeople(t, 2)
   const torn = { entryId: await addHost(a, 'torn'), entityType: 'host' }

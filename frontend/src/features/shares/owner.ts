@@ -4,6 +4,7 @@ import { toast } from '@/ui/notices'
 
 import { deleteMetadata, readMetadata, writeMetadata } from '../account/metadata'
 import { find, query } from '../records/records'
+import { ServerError } from '../server/request'
 import { syncNow } from '../sync/engine'
 import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
@@ -90,12 +91,12 @@ export async function rekey(run: SyncRun, sent: Sent) {
   await prepareKeys(run)
   const recipients = []
   for (const { id: shareId } of sent.shares.filter(({ status }) => status === 'active')) {
-    const {
-      userId,
-      x25519PublicKey: publicKey,
-      signedKeyList,
-      keyTransparency,
-    } = await recipientOf(run, shareId)
+    // Whose account is gone is left out. If that were a failure, the old key would stay in use.
+    const person = await recipientOf(run, shareId).catch(failure => {
+      if (!(failure instanceof ServerError) || failure.status !== 404) throw failure
+    })
+    if (!person) continue
+    const { userId, x25519PublicKey: publicKey, signedKeyList, keyTransparency } = person
     recipients.push({ shareId, userId, publicKey, signedKeyList, keyTransparency })
   }
   await syncNow()
