@@ -11,7 +11,7 @@ import { chooseServer, isAt, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn } from './stand-in.mjs'
 import { onRow } from './transfer-panel.mjs'
-import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
+import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows, refuse } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 
@@ -80,6 +80,7 @@ test('it also waits for the text of a local file in the main window, which can s
   await focusIsOn(window, 'Text of the file')
   write('x')
   await window.appears('[role=dialog] [aria-label="Unsaved changes"]')
+  await refuse(window, 'keychain_delete_token') // a keyring that fails doesn't keep the vault open
   await standIn.test('account', { email: anna.email, action: 'end-sessions' })
   await window.sees('The vault closes as soon as your changes in notes are saved or dropped.')
   press('ctrl+s')

@@ -229,8 +229,10 @@ export async function dropEndedSession(userId: string, next?: Stage): Promise<vo
     toast.dismiss(notice)
     check()
   }
-  await callCommand('keychain_delete_token', { userId })
-  await callCommand('cache_clear_active_user')
+  // A keyring that refuses must not leave the vault open. The next start finds out anew that the session has ended.
+  const goOn = (failure: unknown) => console.error('[Guard] Could not forget the session:', failure)
+  await callCommand('keychain_delete_token', { userId }).catch(goOn)
+  await callCommand('cache_clear_active_user').catch(goOn)
   await useSessionStore.getState().initialize()
   for (;;) {
     const keptWindow = await closeOtherWindows()
