@@ -49,7 +49,9 @@ Result<ArchiveTool, Refusal> archive_tool_for(const SftpArchiveCapabilities& hos
             fmt::format("Remote {} creation is unavailable on this host.", is_zip ? "ZIP" : "tar.gz"));
     if (!is_zip)
         return ArchiveTool::tar_pipe;
-    return host.zip ? ArchiveTool::zip_command : ArchiveTool::python_writer;
+    // While zip packs the first files, another account that shares the folder can put links in the place of
+    // later ones, and zip follows them.
+    return host.python3 || !host.zip ? ArchiveTool::python_writer : ArchiveTool::zip_command;
 }
 
 // Another account may have planted hard links to secret files, for root to pack them. Gives the account whose

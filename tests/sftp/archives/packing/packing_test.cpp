@@ -187,6 +187,16 @@ TEST(NewArchives, NeedPythonForRootWhereProcIsMissing) {
     }
 }
 
+TEST(NewArchives, AreLeftToNoZipThatFollowsWhatIsSlippedInWherePythonIsThere) {
+    ScriptHost host({"dash", "python3 zip"});
+    host.sh("chown 1000 .; mkdir -p docs/sub ../secret; echo mine >docs/sub/key; echo secret >../secret/key");
+    // After zip has looked at all names, and before it reads the files.
+    host.sh(R"(rm -f ../bin/zip; printf '#!/bin/sh\nrm -r docs/sub; ln -s ../../secret docs/sub\n)"
+            R"(exec /usr/bin/zip -q "$2" docs/sub/key\n' >../bin/zip; chmod 755 ../bin/zip)");
+    EXPECT_EQ(pack_as(host, Standard, {host.path(), {"docs"}, "new", "zip"}), "0");
+    EXPECT_EQ(host.sh("unzip -p new.zip docs/sub/key"), "mine");
+}
+
 TEST(NewArchives, AreRefusedWithTheReason) {
     const ScriptHost host({"dash", "tar gzip"});
     host.sh("mkdir real; ln -s real link; mkfifo pipe");
