@@ -193,7 +193,7 @@ function TabOfKeys({ id }: { id: string }) {
  * What can fetch an earlier command: an arrow, Tab or another key but Ctrl+C, D, L and Z, and a shell's signs for its
  * history, as in "!12" or "^old^new".
  */
-const fetching = /⇥|\^(?![CDLZ])[@-_]|![^\s=("]|^(?:\^(?![@-_])|⟨U\+005E⟩)/
+const fetching = /⇥|\^(?![CDLZ])[@-_]|![^\s=("']|^(?:\^(?![@-_])|⟨U\+005E⟩)/
 
 /** Whether Enter follows what can fetch a command. Ctrl+O is an Enter that fetches the next one. */
 function canRunUnread({ typedBefore = '', detail }: ApprovalRequest) {
