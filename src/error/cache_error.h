@@ -8,6 +8,9 @@ namespace velith {
     TEXT(Connection, "Database connection failed: {}", "Failed to connect to local cache.")                  \
     TEXT(Database, "Database operation failed: {}", "Cache operation failed.")                               \
     TEXT(DiskFull, "Database operation failed: {}", "Cache operation failed. The disk is full.")             \
+    TEXT(Damaged, "Database operation failed: {}",                                                           \
+         "velith's data on this device is damaged. Quit velith and start it again: it then keeps what can "  \
+         "still be read.")                                                                                   \
     TEXT(NotFound, "Entry not found in cache: {}", "Entry '{}' not found in cache.")                         \
     TEXT(AlreadyExists, "Entry already exists: {}", "Entry '{}' already exists in cache.")                   \
     TEXT(Serialization, "Serialization failed: {}", "Failed to save data to cache.")                         \

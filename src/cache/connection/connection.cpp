@@ -1,5 +1,6 @@
 #include "cache/connection/connection.h"
 
+#include "utils/files.h"
 #include "utils/log.h"
 
 namespace velith::cache {
@@ -94,12 +95,25 @@ Result<Database, CacheError> open_existing_with_key(const std::filesystem::path&
     return open_and_check(file, Database::Opening::existing_only, key);
 }
 
+std::filesystem::path damage_mark(const std::filesystem::path& file) {
+    auto mark = file;
+    return mark += ".damaged";
+}
+
 CacheConnection::CacheConnection(Database database)
     : state_(std::make_unique<Guarded<State>>(Rank::connection, std::move(database))) {}
 
 CacheError CacheConnection::refuse_poisoned() {
     log::error("[CacheConnection] Mutex poisoned");
     return CacheError::Connection("Database mutex poisoned");
+}
+
+void CacheConnection::note_damage(State& state) {
+    if (std::exchange(state.has_noted_damage, true))
+        return;
+    log::error("[CacheConnection] A part of the cache can't be read; the next start saves the rest");
+    if (const auto noted = replace_file(damage_mark(state.database.file()), ""); !noted)
+        log::error("[CacheConnection] The damage was not noted: {}", noted.error().text);
 }
 
 void CacheConnection::leave_clean(Database& database) {

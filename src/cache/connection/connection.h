@@ -25,6 +25,9 @@ Result<Database, CacheError> open_with_key(const std::filesystem::path& file, co
 // Like open_with_key, but the file must exist, and its settings stay as they are.
 Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key);
 
+// This file beside the cache says that a part of it couldn't be read. The next opening looks into that.
+std::filesystem::path damage_mark(const std::filesystem::path& file);
+
 // The one open database of the program. Its users take turns.
 class CacheConnection {
   public:
@@ -39,7 +42,10 @@ class CacheConnection {
         if (state->is_poisoned)
             return Fail(refuse_poisoned());
         try {
-            return std::forward<Work>(work)(state->database);
+            auto result = std::forward<Work>(work)(state->database);
+            if (state->database.is_damaged())
+                note_damage(*state);
+            return result;
         } catch (...) {
             // The work may have left the database half changed, so the connection refuses all further use.
             state->is_poisoned = true;
@@ -52,10 +58,12 @@ class CacheConnection {
     struct State {
         Database database;
         bool is_poisoned = false;
+        bool has_noted_damage = false;
     };
 
     static CacheError refuse_poisoned();
     static void leave_clean(Database& database);
+    static void note_damage(State& state);
 
     std::unique_ptr<Guarded<State>> state_;
 };

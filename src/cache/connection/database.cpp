@@ -15,6 +15,12 @@ SqlError error_of(sqlite3* database) {
     return {sqlite3_extended_errcode(database), sqlite3_errmsg(database)};
 }
 
+// Whether a part of the file can't be read: its content was changed, or the drive fails there.
+bool tells_of_damage(const SqlError& error) {
+    return error.is_unreadable() || error.code == SQLITE_IOERR_READ ||
+           error.code == SQLITE_IOERR_SHORT_READ || error.code == SQLITE_IOERR_CORRUPTFS;
+}
+
 SqlError misuse(std::string text) {
     return {0, std::move(text)};
 }
@@ -53,6 +59,8 @@ bool SqlError::is_unreadable() const {
 }
 
 CacheError SqlError::described_as(std::string description) const {
+    if (tells_of_damage(*this))
+        return CacheError::Damaged(std::move(description));
     return (code & 0xff) == SQLITE_FULL ? CacheError::DiskFull(std::move(description))
                                         : CacheError::Database(std::move(description));
 }
@@ -118,6 +126,7 @@ Result<bool, SqlError> Statement::step() {
     if (code == SQLITE_DONE)
         return false;
     SqlError error = error_of(sqlite3_db_handle(statement_.get()));
+    *is_damaged_ |= tells_of_damage(error);
     sqlite3_reset(statement_.get());
     return Fail(std::move(error));
 }
@@ -260,7 +269,7 @@ Result<Statement, SqlError> Database::prepare(std::string_view statement) {
         sqlite3_stmt* compiled = nullptr;
         TRY(check(sqlite3_prepare_v2(database_.get(), text.data(), static_cast<int>(text.size()), &compiled,
                                      rest)));
-        return Statement(compiled);
+        return Statement(compiled, is_damaged_.get());
     };
     const char* rest = nullptr;
     Statement first = TRY(compile(statement, &rest));
@@ -281,15 +290,21 @@ bool Database::in_transaction() const {
     return !sqlite3_get_autocommit(database_.get());
 }
 
+std::filesystem::path Database::file() const {
+    return sqlite3_db_filename(database_.get(), "main");
+}
+
 Result<void, SqlError> Database::set_authorizer(SqlAuthorizer authorizer) {
     return check(sqlite3_set_authorizer(database_.get(), authorizer ? ask_authorizer : nullptr,
                                         reinterpret_cast<void*>(authorizer)));
 }
 
 Result<void, SqlError> Database::check(int code) const {
-    if (code != SQLITE_OK)
-        return Fail(error_of(database_.get()));
-    return {};
+    if (code == SQLITE_OK)
+        return {};
+    auto error = error_of(database_.get());
+    *is_damaged_ |= tells_of_damage(error);
+    return Fail(std::move(error));
 }
 
 } // namespace velith::cache

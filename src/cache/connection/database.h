@@ -132,11 +132,12 @@ class Statement {
         void operator()(sqlite3_stmt* statement) const;
     };
 
-    explicit Statement(sqlite3_stmt* statement) : statement_(statement) {}
+    Statement(sqlite3_stmt* statement, bool* is_damaged) : statement_(statement), is_damaged_(is_damaged) {}
 
     SqlError wrong_type(int column) const;
 
     std::unique_ptr<sqlite3_stmt, Finalize> statement_;
+    bool* is_damaged_; // the database's
 };
 
 // One column is given as it is, several as a tuple.
@@ -211,6 +212,11 @@ class Database {
     std::int64_t last_insert_rowid() const;
     bool in_transaction() const;
 
+    // Whether a statement has met a part of the file that can't be read.
+    bool is_damaged() const { return *is_damaged_; }
+
+    std::filesystem::path file() const;
+
     // SQLite asks the authorizer about every access of the statements that it compiles from now on; nullptr
     // removes it.
     Result<void, SqlError> set_authorizer(SqlAuthorizer authorizer);
@@ -249,6 +255,7 @@ class Database {
     Result<void, SqlError> check(int code) const;
 
     std::unique_ptr<sqlite3, Close> database_;
+    std::unique_ptr<bool> is_damaged_ = std::make_unique<bool>(false); // statements have its address
 };
 
 } // namespace velith::cache

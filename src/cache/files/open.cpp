@@ -2,6 +2,7 @@
 
 #include "cache/files/pending_note.h"
 #include "cache/files/rebuild.h"
+#include "cache/files/salvage.h"
 #include "cache/files/set_aside.h"
 #include "cache/schema/device_rows.h"
 #include "cache/schema/schema.h"
@@ -219,7 +220,10 @@ Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKe
                   database.error().display());
         database = TRY(replace_unreadable(file, key));
     }
-    if (TRY(needs_schema_reset(*database))) {
+    const auto is_outdated = needs_schema_reset(*database);
+    if (is_damaged(*database, file))
+        return salvage_cache(std::move(*database), file, key);
+    if (TRY(is_outdated)) {
         auto cache = TRY(rebuild_cache(std::move(*database), file, key));
         cache.report.replaced = replaced;
         return cache;

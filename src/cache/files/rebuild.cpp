@@ -44,35 +44,6 @@ Result<Groups, CacheError> carry_rows(const Result<CarriedDeviceRows, CacheError
     return left;
 }
 
-Result<Groups, CacheError> build_rebuilt_cache(const Result<CarriedDeviceRows, CacheError>& rows,
-                                               const path& rebuild, const CacheKey& key) {
-    remove_with_sidecars(rebuild);
-    Groups left;
-    {
-        auto fresh = TRY(open_with_key(rebuild, key));
-        TRY(initialize_schema(fresh));
-        left = TRY(carry_rows(rows, fresh));
-        TRY(mark_bound_wraps(fresh));
-        // Moves the write-ahead log into the database file, so that this one file can be renamed alone.
-        TRY(explain("Failed to finish the new cache: {}",
-                    fresh.run_batch("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA journal_mode = DELETE;")));
-    }
-    if (auto flushed = flush_to_disk(rebuild); !flushed)
-        return Fail(CacheError::Database("Failed to flush the new cache: " + flushed.error().text));
-    return left;
-}
-
-Result<void, CacheError> exchange_files(const path& file, const path& old, const path& rebuild) {
-    TRY(set_aside_database_files_as(file, old));
-    if (auto moved = move_database(rebuild, file); !moved) {
-        if (move_database(old, file))
-            remove_with_sidecars(rebuild);
-        return Fail(CacheError::Database("Failed to move the rebuilt cache in: " + moved.error().text));
-    }
-    sync_parent_dir(file);
-    return {};
-}
-
 Result<OpenCache, CacheError> swap_in_rebuilt_cache(const path& file, const path& rebuild,
                                                     const CacheKey& key, const Groups& left) {
     const path old = next_set_aside_path(file);
@@ -96,17 +67,50 @@ Result<OpenCache, CacheError> swap_in_rebuilt_cache(const path& file, const path
 
 } // namespace
 
+Result<void, CacheError> build_cache(const path& rebuild, const CacheKey& key,
+                                     const std::function<Result<void, CacheError>(Database&)>& fill) {
+    remove_with_sidecars(rebuild);
+    {
+        auto fresh = TRY(open_with_key(rebuild, key));
+        TRY(initialize_schema(fresh));
+        TRY(fill(fresh));
+        TRY(mark_bound_wraps(fresh));
+        // Moves the write-ahead log into the database file, so that this one file can be renamed alone.
+        TRY(explain("Failed to finish the new cache: {}",
+                    fresh.run_batch("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA journal_mode = DELETE;")));
+    }
+    if (auto flushed = flush_to_disk(rebuild); !flushed)
+        return Fail(CacheError::Database("Failed to flush the new cache: " + flushed.error().text));
+    return {};
+}
+
+Result<void, CacheError> exchange_files(const path& file, const path& old, const path& rebuild) {
+    TRY(set_aside_database_files_as(file, old));
+    if (auto moved = move_database(rebuild, file); !moved) {
+        if (move_database(old, file))
+            remove_with_sidecars(rebuild);
+        return Fail(CacheError::Database("Failed to move the rebuilt cache in: " + moved.error().text));
+    }
+    sync_parent_dir(file);
+    return {};
+}
+
 Result<OpenCache, CacheError> rebuild_cache(Database outdated, const path& file, const CacheKey& key) {
     log::warn("[CacheConnection] Cache predates the current schema - rebuilding it");
     const path rebuild = with_suffix(file, ".rebuild");
-    const auto left = build_rebuilt_cache(take_device_rows(std::move(outdated)), rebuild, key);
-    if (!left) {
+    const auto rows = take_device_rows(std::move(outdated));
+    Groups left;
+    const auto built = build_cache(rebuild, key, [&](Database& fresh) -> Result<void, CacheError> {
+        left = TRY(carry_rows(rows, fresh));
+        return {};
+    });
+    if (!built) {
         remove_with_sidecars(rebuild);
         log::error("[CacheConnection] Could not build the new cache ({}); the old one stays in place",
-                   left.error().display());
-        return Fail(left.error());
+                   built.error().display());
+        return Fail(built.error());
     }
-    return swap_in_rebuilt_cache(file, rebuild, key, *left);
+    return swap_in_rebuilt_cache(file, rebuild, key, left);
 }
 
 } // namespace velith::cache

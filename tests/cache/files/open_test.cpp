@@ -6,6 +6,7 @@
 #include "support/temporary_folder.h"
 #include "utils/files.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace velith::cache {
@@ -249,6 +250,46 @@ TEST_F(Opening, KeepsAFileOfAnotherKeyWholeWhereverItIsKilled) {
         ASSERT_EQ(copies.size(), 1u);
         EXPECT_EQ(device_rows(open(copies[0])), (Texts{"h1", "h1"}));
     }
+}
+
+TEST_F(Opening, KeepsWhatCanBeReadOfADamagedCache) {
+    constexpr int hosts = 400;
+    make_cache(file_, SCHEMA_VERSION,
+               fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < {}) "
+                           "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, "
+                           "cekNonce, encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt) "
+                           "SELECT 'h' || i, 'u1', 'device', '', '', hex(zeroblob(500)), '', '', 1, 1 FROM n;"
+                           "INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, "
+                           "createdAt) VALUES ('u1', 'create', 'host', 'h1', 1);"
+                           "UPDATE sqlite_sequence SET seq = 9;",
+                           hosts));
+    open(file_); // brings the log into the file
+    const auto pages = std::filesystem::file_size(file_) / 4096;
+    {
+        std::fstream file(file_, std::ios::in | std::ios::out | std::ios::binary);
+        for (const auto page : {pages / 3, pages / 2, pages - 8})
+            file.seekp(static_cast<std::streamoff>(page * 4096 + 100)).write("damaged", 7);
+    }
+    const auto all = "SELECT id FROM cache_encrypted_host ORDER BY rowid";
+    {
+        const auto cache = open(file_);
+        EXPECT_EQ(cache.report, CacheOpenReport{});
+        const auto read =
+            cache.connection.with_connection([&](Database& database) -> Result<Texts, CacheError> {
+                return database.rows<std::string>("SELECT encryptedPayload FROM cache_encrypted_host");
+            });
+        ASSERT_FALSE(read);
+        EXPECT_EQ(read.error().kind(), CacheError::Kind::Damaged);
+    }
+    {
+        const auto cache = open(file_);
+        EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = true}));
+        EXPECT_GE(query(cache, all).size(), hosts - 30u);
+        EXPECT_EQ(query(cache, "SELECT entityId FROM sync_queue"), Texts{"h1"});
+        EXPECT_EQ(query(cache, "SELECT CAST(seq AS text) FROM sqlite_sequence"), Texts{"9"});
+    }
+    EXPECT_EQ(open(file_).report, CacheOpenReport{});
+    EXPECT_EQ(set_aside_files(file_).size(), 1u);
 }
 
 } // namespace

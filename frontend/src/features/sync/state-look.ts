@@ -13,8 +13,8 @@ export function stateOf({ kept, unreadable, failure, isSyncing, mode, pending }:
       icon: CloudAlert,
       detail: `${counted(kept, 'copy was', 'copies were')} kept aside.`,
     }
-  // The cache could not be written, as on a full disk. The server has no part in it.
-  if (failure.startsWith('Cache operation failed.'))
+  // The cache could not be used, as on a full disk. The server has no part in it.
+  if (/^(Cache operation failed|velith's data on this device is damaged)\./.test(failure))
     return { name: 'Sync needs attention', icon: CloudAlert, detail: "This device can't store what changes." }
   if (failure)
     return { name: 'Offline', icon: CloudOff, detail: waiting || 'velith keeps trying to reach the server.' }

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "cache/connection/connection.h"
+
+// A cache of which some pages can't be read any more, as after a fault of the drive. It opens, but each
+// statement that needs such a page fails.
+namespace velith::cache {
+
+// Whether the file was found damaged, now or in an earlier run.
+bool is_damaged(Database& database, const std::filesystem::path& file);
+
+// Puts a new cache with all rows that can still be read in its place, and keeps the damaged file. If that
+// fails, the damaged cache stays in use.
+Result<OpenCache, CacheError> salvage_cache(Database damaged, const std::filesystem::path& file,
+                                            const CacheKey& key);
+
+} // namespace velith::cache
