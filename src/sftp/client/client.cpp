@@ -23,7 +23,8 @@ std::uint32_t open_flags(OpenMode mode) {
     switch (mode) {
     case OpenMode::read: return read;
     case OpenMode::create_new: return write | create | exclusive;
-    case OpenMode::create_or_truncate: return write | create | truncate;
+    case OpenMode::create_or_truncate:
+    case OpenMode::create_or_truncate_soon: return write | create | truncate;
     case OpenMode::create_or_append: return write | create | append;
     case OpenMode::create_or_keep: return write | create;
     }
@@ -101,17 +102,23 @@ Answer<PathGuard::Place> place_of(const std::shared_ptr<PathGuard>& guard, const
     return guard ? guard->place_of(path, stop) : PathGuard::Place{path};
 }
 
+template <class T, class... Fields>
+Pending<T> begin_at(const std::shared_ptr<PathGuard>& guard, Exchange& exchange,
+                    Answer<T> (Reply::*meaning)() const, PacketType type, const std::string& path,
+                    const Fields&... fields) {
+    auto place = place_of(guard, path, {});
+    if (!place)
+        return [error = place.error()](const std::stop_token&) -> Answer<T> { return Fail(error); };
+    auto request = exchange.ask(make_packet(type, place->path, fields...));
+    return [place = *std::move(place), answer = pending(std::move(request), meaning)](
+               const std::stop_token& stop) mutable { return answer(stop); };
+}
+
 template <class... Fields>
 Pending<void> begin_change(const std::shared_ptr<PathGuard>& guard, Exchange& exchange, PacketType type,
                            const std::string& path, const Fields&... fields) {
-    auto place = place_of(guard, path, {});
-    if (!place)
-        return [error = place.error()](const std::stop_token&) -> Answer<void> { return Fail(error); };
-    auto request = exchange.ask(make_packet(type, place->path, fields...));
-    return [place = *std::move(place), change = PathChange(path),
-            answer = pending(std::move(request), &Reply::success)](const std::stop_token& stop) mutable {
-        return answer(stop);
-    };
+    return [answer = begin_at(guard, exchange, &Reply::success, type, path, fields...),
+            change = PathChange(path)](const std::stop_token& stop) mutable { return answer(stop); };
 }
 
 PathGuard::Opening opening_with(std::uint32_t flags) {
@@ -121,12 +128,13 @@ PathGuard::Opening opening_with(std::uint32_t flags) {
 // Opens only a file that exists, and empties it only once it is certain which one it is: otherwise another
 // account's link could have a file made or emptied elsewhere. FSETSTAT doesn't serve to empty it, since some
 // servers refuse that, or say that they did it and didn't.
-Answer<std::string> open_guarded(PathGuard& guard, const std::string& path, OpenMode mode,
-                                 const std::stop_token& stop) {
+Answer<PathGuard::ChangedFile> open_guarded(PathGuard& guard, const std::string& path, OpenMode mode,
+                                            const std::stop_token& stop) {
     const auto flags = open_flags(mode) & ~open_flag::create;
     const auto harmless = opening_with(flags & ~open_flag::truncate);
-    return flags & open_flag::truncate ? guard.open_and_change(path, harmless, opening_with(flags), stop)
-                                       : guard.begin_open(path, harmless)(stop);
+    if (flags & open_flag::truncate)
+        return guard.open_and_change(path, harmless, opening_with(flags), stop);
+    return PathGuard::ChangedFile{TRY(guard.begin_open(path, harmless)(stop)), {}};
 }
 
 } // namespace
@@ -156,23 +164,8 @@ void SftpClient::guard_paths(std::uint32_t person) {
 
 std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
     auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
-    client->guard_ = (guard_ ? guard_ : refusing_guard_)->another();
+    client->guard_ = client->guard_of_attributes_ = (guard_ ? guard_ : refusing_guard_)->for_one_work();
     return client;
-}
-
-Answer<HeldPath> SftpClient::hold(const std::string& path, const std::stop_token& stop) const {
-    HeldPath held{path, PathChange(path), nullptr};
-    if (guard_) // it looks after each request
-        return held;
-    auto place = refusing_guard_->place_of(path, stop);
-    // A folder that can't be read may still take the change. If not, the change itself tells the reason.
-    if (!place && place.error().kind == SftpError::Kind::status)
-        return held;
-    if (!place)
-        return Fail(std::move(place).error());
-    held.path = std::move(place->path);
-    held.folder = std::move(place->folder);
-    return held;
 }
 
 void SftpClient::set_last_heard(
@@ -199,18 +192,9 @@ Answer<std::string> SftpClient::path_without_links(const std::string& path, cons
     // All is asked together, so that this takes one round trip wherever the server resolves links.
     // No real path is longer than PATH_MAX, and for a hostile server's there would be requests without end.
     const auto plain = guard_ || path.size() > PATH_MAX ? std::nullopt : normalize_absolute_path(path);
-    std::vector<Pending<Attributes>> on_path;
-    for (std::size_t end = 0; plain && end != plain->npos;) {
-        end = plain->find('/', end + 1);
-        on_path.push_back(begin_lstat(plain->substr(0, end)));
-    }
+    auto has_links = plain ? refusing_guard_->begin_look_for_links(*plain) : Pending<bool>();
     auto real = TRY(real_path(path, stop));
-    if (real != plain)
-        return real;
-    for (auto& asked : on_path)
-        if (const auto entry = asked(stop); entry && entry->is_link())
-            return refusing_guard_->follow_any(path, stop);
-    return real;
+    return real == plain && TRY(has_links(stop)) ? refusing_guard_->follow_any(path, stop) : real;
 }
 
 Answer<std::string> SftpClient::follow(const std::string& path, const std::stop_token& stop) {
@@ -233,13 +217,15 @@ Answer<Attributes> SftpClient::stat(const std::string& path, const std::stop_tok
 }
 
 Answer<Attributes> SftpClient::lstat(const std::string& path, const std::stop_token& stop) {
-    return TRY(exchange_->call(make_packet(PacketType::lstat, path), stop)).attributes();
+    const auto place = TRY(place_of(guard_of_attributes_, path, stop));
+    return TRY(exchange_->call(make_packet(PacketType::lstat, place.path), stop)).attributes();
 }
 
 Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& attributes,
                                   const std::stop_token& stop) {
     const PathChange change(path);
-    return TRY(exchange_->call(make_packet(PacketType::setstat, path, attributes), stop)).success();
+    const auto place = TRY(place_of(guard_of_attributes_, path, stop));
+    return TRY(exchange_->call(make_packet(PacketType::setstat, place.path, attributes), stop)).success();
 }
 
 Answer<void> SftpClient::rename(const std::string& from, const std::string& to, const std::stop_token& stop) {
@@ -283,11 +269,16 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
     if (mode != OpenMode::read)
         change.emplace(path);
     if (guard_ && mode != OpenMode::create_new) {
-        auto handle = open_guarded(*guard_, path, mode, stop);
-        if (handle)
-            return RemoteFile(exchange_, *std::move(handle), limits_, path, std::move(change));
-        if (mode == OpenMode::read || !handle.error().is(StatusCode::no_such_file))
-            return Fail(handle.error());
+        auto opened = open_guarded(*guard_, path, mode, stop);
+        if (opened) {
+            RemoteFile file(exchange_, std::move(opened->handle), limits_, path, std::move(change));
+            file.add_change(std::move(opened->changing));
+            if (mode != OpenMode::create_or_truncate_soon)
+                TRY(file.flush(stop));
+            return file;
+        }
+        if (mode == OpenMode::read || !opened.error().is(StatusCode::no_such_file))
+            return Fail(opened.error());
         mode = OpenMode::create_new;
     }
     const auto place = TRY(place_of(guard_, path, stop));
@@ -297,7 +288,7 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
 }
 
 Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
-    return pending(exchange_->ask(make_packet(PacketType::lstat, path)), &Reply::attributes);
+    return begin_at(guard_of_attributes_, *exchange_, &Reply::attributes, PacketType::lstat, path);
 }
 
 Pending<void> SftpClient::begin_remove(const std::string& path) {
@@ -309,14 +300,19 @@ Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attribut
 }
 
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
+    // In a folder that is held open nobody needs to ask where the file is. At most the file itself is another
+    // one by now, and whoever reads back what was written sees that.
+    std::optional place = PathGuard::Place{path};
     if (guard_)
+        place = guard_->is_for_root() ? std::nullopt : guard_->known_place_of(path);
+    if (!place)
         return [handle = guard_->begin_open(path, opening_with(open_flag::read)), exchange = exchange_,
                 limits = limits_, path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
             return RemoteFile(exchange, TRY(handle(stop)), limits, path);
         };
     auto request =
-        exchange_->ask(make_packet(PacketType::open, path, open_flags(OpenMode::read), Attributes{}));
-    return [request = std::move(request), exchange = exchange_, limits = limits_,
+        exchange_->ask(make_packet(PacketType::open, place->path, open_flags(OpenMode::read), Attributes{}));
+    return [request = std::move(request), place = *std::move(place), exchange = exchange_, limits = limits_,
             path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
         return RemoteFile(exchange, TRY(TRY(std::move(request).take(stop)).handle()), limits, path);
     };

@@ -23,13 +23,15 @@ inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
 class PathGuard;
 
-enum class OpenMode { read, create_new, create_or_truncate, create_or_append, create_or_keep };
-
-// The way to an entry whose folder is held open: it leads there whatever becomes of the folder's name.
-struct HeldPath {
-    std::string path;
-    PathChange change;
-    std::shared_ptr<const void> folder;
+enum class OpenMode {
+    read,
+    create_new,
+    create_or_truncate,
+    // The file may still be emptied while the first bytes are on their way to it, and a server that works on
+    // several requests at once may then lose them. For a file that is read back.
+    create_or_truncate_soon,
+    create_or_append,
+    create_or_keep,
 };
 
 // A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
@@ -47,17 +49,14 @@ class SftpClient {
 
     // Keeps other accounts' links from leading requests elsewhere: see PathGuard. Call it for a server that
     // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT and
-    // SETSTAT aren't guarded.
+    // SETSTAT are guarded only in refusing_links().
     void guard_paths(std::uint32_t person);
 
-    // The same connection, for work on a folder that other accounts may change meanwhile. Its paths lead
-    // through no link, unless the server runs as root: then guard_paths() says which links count.
+    // The same connection, for one piece of work on paths as they were listed. A request fails if a link has
+    // taken the place of a folder on its path: other accounts can do that where they share a folder, and the
+    // request would hit another entry of the same name. If the server runs as root, guard_paths() says which
+    // links count. The folder of the last request stays open as long as this client lives.
     std::shared_ptr<SftpClient> refusing_links() const;
-
-    // For one change of an entry, by its path without links. Fails if a link has taken the place of a folder
-    // on the path: other accounts can do that where they share a folder, and the change would hit another
-    // entry of the same name.
-    Answer<HeldPath> hold(const std::string& path, const std::stop_token& stop = {}) const;
 
     // How Patience learns when the server was last heard. Call it before other threads use the client.
     void set_last_heard(std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard);
@@ -96,6 +95,7 @@ class SftpClient {
     Pending<Attributes> begin_lstat(const std::string& path);
     Pending<void> begin_remove(const std::string& path);
     Pending<void> begin_make_dir(const std::string& path, const Attributes& attributes = {});
+    // To read back what was just written.
     Pending<RemoteFile> begin_open_to_read(const std::string& path);
 
   private:
@@ -103,6 +103,7 @@ class SftpClient {
     PieceLimits limits_;
     bool can_replace_;
     std::shared_ptr<PathGuard> guard_; // null if any link is followed
+    std::shared_ptr<PathGuard> guard_of_attributes_;
     std::shared_ptr<PathGuard> refusing_guard_;
 };
 

@@ -18,6 +18,10 @@ SftpError diverted(std::string text) {
     return {SftpError::Kind::diverted, std::move(text), StatusCode::permission_denied};
 }
 
+std::string folder_of(const std::string& path) {
+    return path.substr(0, std::max<std::size_t>(path.rfind('/'), 1));
+}
+
 std::string descriptor_path(std::size_t number) {
     return fmt::format("/proc/self/fd/{}", number);
 }
@@ -164,16 +168,50 @@ Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std:
             diverted((person_ ? "As root, this" : "This") + (" needs a path without '.' or '..': " + path)));
     if (*plain == "/")
         return Place{*plain};
-    const auto name_at = plain->rfind('/') + 1;
-    const auto folder = plain->substr(0, std::max<std::size_t>(name_at - 1, 1));
-    auto held = last_folder_.lock()->lock();
-    if (!held || held->path != folder) {
-        const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
-        held = std::make_shared<HeldFolder>(
-            folder, TRY(open_meant(ask_where(opening(folder)), folder, opening, stop)));
-        *last_folder_.lock() = held;
+    if (auto known = known_place_of(*plain))
+        return *std::move(known);
+    const auto folder = folder_of(*plain);
+    const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
+    auto opened = open_meant(ask_where(opening(folder)), folder, opening, stop);
+    if (!opened && !person_ && opened.error().kind == SftpError::Kind::status) {
+        if (TRY(begin_look_for_links(folder)(stop)))
+            return Fail(diverted(std::string(folder_moved)));
+        return Place{*plain}; // if the change can't be either, it tells the reason
     }
-    return Place{remote_child_path(held->opened.way, plain->substr(name_at)), std::move(held)};
+    auto [request, way, real_path] = TRY(std::move(opened));
+    const auto held = std::make_shared<HeldFolder>(folder, std::move(way));
+    if (!real_path.empty())
+        held->opened.emplace(std::move(request));
+    std::shared_ptr<const HeldFolder> kept = keeps_folder_ ? held : nullptr;
+    {
+        const auto last = last_folder_.lock();
+        last->used = held;
+        kept.swap(last->kept);
+    }
+    return Place{remote_child_path(held->way, remote_name(*plain)), held};
+}
+
+std::optional<PathGuard::Place> PathGuard::known_place_of(const std::string& path) {
+    auto held = last_folder_.lock()->used.lock();
+    const auto plain = held ? normalize_absolute_path(path) : std::nullopt;
+    if (!plain || *plain == "/" || held->path != folder_of(*plain) || held->watch.has_changed())
+        return std::nullopt;
+    auto place = remote_child_path(held->way, remote_name(*plain));
+    return Place{std::move(place), std::move(held)};
+}
+
+Pending<bool> PathGuard::begin_look_for_links(const std::string& path) {
+    std::vector<Exchange::Request> entries;
+    for (std::size_t end = 0; end != path.npos;) {
+        end = path.find('/', end + 1);
+        entries.push_back(exchange_->ask(make_packet(PacketType::lstat, path.substr(0, end))));
+    }
+    return [entries = std::move(entries)](const std::stop_token& stop) mutable -> Answer<bool> {
+        for (auto& asked : entries)
+            if (const auto entry = TRY(asked.wait(stop))->attributes(); entry && entry->is_link())
+                return true;
+        return false;
+    };
 }
 
 Pending<std::string> PathGuard::begin_open(const std::string& path, Opening opening) {
@@ -188,11 +226,12 @@ bool PathGuard::does_without(const std::string& path, const std::stop_token& sto
     if (person_)
         return false;
     const auto place = place_of(path, stop);
-    return place && place->folder && place->folder->opened.real_path.empty();
+    return place && place->folder && !place->folder->opened;
 }
 
-Answer<std::string> PathGuard::open_and_change(const std::string& path, const Opening& harmless,
-                                               const Opening& changing, const std::stop_token& stop) {
+Answer<PathGuard::ChangedFile> PathGuard::open_and_change(const std::string& path, const Opening& harmless,
+                                                          const Opening& changing,
+                                                          const std::stop_token& stop) {
     std::optional opened = open_meant(ask_where(harmless(path)), path, harmless, stop);
     auto way = path;
     if (*opened) {
@@ -208,14 +247,22 @@ Answer<std::string> PathGuard::open_and_change(const std::string& path, const Op
     if (!*opened || !(*opened)->real_path.starts_with('/'))
         opened.reset();
     auto changed = exchange_->ask(changing(way));
-    (void)TRY(TRY(changed.wait(stop))->handle());
+    if (!opened)
+        return ChangedFile{TRY(TRY(std::move(changed).take(stop)).handle()), {}};
     // Some servers set a file's date by the name that it was opened with. That of the second opening is a
     // descriptor's, whose number is soon another file's.
-    auto& kept = opened ? (*opened)->request : changed;
-    return TRY(std::move(kept).take(stop)).handle();
+    return ChangedFile{TRY(TRY(std::move((*opened)->request).take(stop)).handle()),
+                       [changed = std::move(changed)](const std::stop_token& until) mutable -> Answer<void> {
+                           (void)TRY(TRY(changed.wait(until))->handle());
+                           return {};
+                       }};
 }
 
 Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_token& stop) {
+    if (!person_) {
+        const auto place = TRY(place_of(path, stop));
+        return TRY(exchange_->call(make_packet(PacketType::stat, place.path), stop)).attributes();
+    }
     if (normalize_absolute_path(path)) {
         const auto own = TRY(lstat(TRY(place_of(path, stop)).path, stop));
         if (!own.is_link())

@@ -2,6 +2,7 @@
 
 #include "sftp/client/attributes.h"
 #include "sftp/client/exchange.h"
+#include "sftp/client/path_watch.h"
 #include "sftp/client/remote_file.h"
 
 #include <functional>
@@ -27,8 +28,18 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     };
 
     struct HeldFolder {
-        std::string path;
-        Opened opened;
+        HeldFolder(std::string path, std::string way)
+            : path(std::move(path)), way(std::move(way)), watch(this->path) {}
+
+        const std::string path;
+        const std::string way;
+        std::optional<Exchange::Request> opened; // nothing if the host can't tell where it is
+        const PathWatch watch;                   // of its name: velith may have deleted it and made a new one
+    };
+
+    struct LastFolder {
+        std::weak_ptr<const HeldFolder> used;
+        std::shared_ptr<const HeldFolder> kept;
     };
 
   public:
@@ -42,24 +53,38 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
         std::shared_ptr<const HeldFolder> folder = nullptr;
     };
 
+    struct ChangedFile {
+        std::string handle;     // which the caller must close
+        Pending<void> changing; // may still be under way
+    };
+
     // Without a person, the server doesn't run as root.
     PathGuard(std::shared_ptr<Exchange> exchange, std::optional<std::uint32_t> person)
         : exchange_(std::move(exchange)), person_(person) {}
 
-    // For work in a folder of its own. A guard keeps only its last folder open, and work in several that
-    // shared one would open them again and again.
-    std::shared_ptr<PathGuard> another() const {
+    // For one piece of work. It keeps its last folder open from one request to the next. Work in several
+    // folders that shared a guard would open them again and again.
+    std::shared_ptr<PathGuard> for_one_work() const {
         auto guard = std::make_shared<PathGuard>(exchange_, person_);
         guard->descriptors_ = descriptors_;
+        guard->keeps_folder_ = true;
         return guard;
     }
 
+    bool is_for_root() const { return person_.has_value(); }
+
+    // A folder that the user may change but not read can't be held open. Then links are only looked for
+    // beforehand, unless the server runs as root.
     Answer<Place> place_of(const std::string& path, const std::stop_token& stop);
+    // The same if its folder is held open already.
+    std::optional<Place> known_place_of(const std::string& path);
+    // Whether there is a link on the path, which must be a plain one. All is asked at once.
+    Pending<bool> begin_look_for_links(const std::string& path);
     // Gives the handle, which the caller must close.
     Pending<std::string> begin_open(const std::string& path, Opening opening);
     // The same for an opening that changes the file. It is done only once a harmless one has shown that the
     // path leads to the file that is meant.
-    Answer<std::string> open_and_change(const std::string& path, const Opening& harmless,
+    Answer<ChangedFile> open_and_change(const std::string& path, const Opening& harmless,
                                         const Opening& changing, const std::stop_token& stop);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
     // Where the path leads without its links.
@@ -96,8 +121,9 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     const std::optional<std::uint32_t> person_;
     // How many descriptor numbers ask_where looks at
     std::shared_ptr<std::atomic<std::size_t>> descriptors_ = std::make_shared<std::atomic<std::size_t>>(16);
+    bool keeps_folder_ = false;
     // Requests that are under way together share this open folder.
-    Guarded<std::weak_ptr<const HeldFolder>> last_folder_{Rank::sftp_client};
+    Guarded<LastFolder> last_folder_{Rank::sftp_client};
 };
 
 } // namespace velith::sftp

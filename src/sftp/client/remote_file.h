@@ -37,6 +37,8 @@ class RemoteFile {
     // nothing is requested beyond the end. A wrong size only makes reading slower. But where the file ends
     // before it, and the server says that it goes on, reading fails.
     void expect_size(std::uint64_t size);
+    // flush() will wait for this change too.
+    void add_change(Pending<void> change);
     // Before the first read or write.
     void start_at(std::uint64_t offset);
     // Asks for the first bytes and waits until they have come, so that a later read() needn't wait.

@@ -115,11 +115,11 @@ Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& tempora
     return step(placed, operation, failure);
 }
 
-Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& listed_path,
+Result<void, AppError> write_remote_file(SftpClient& client, const std::string& path,
                                          std::string_view content) {
     constexpr std::string_view not_created = "Failed to create temp file";
-    const auto held = TRY(step(sftp.hold(listed_path), operation, not_created));
-    const auto& path = held.path;
+    const auto guarded = client.refusing_links();
+    auto& sftp = *guarded;
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
     // The new file is as private as the original from the start, and has no set-id bit while it is half
     // written.

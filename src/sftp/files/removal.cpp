@@ -24,8 +24,8 @@ class TreeRemoval {
   public:
     // Other accounts may be able to change the folder meanwhile. None of them may lead the deletion into
     // another one by a link.
-    TreeRemoval(SftpClient& sftp, std::string root)
-        : sftp_(sftp), within_(sftp.refusing_links()), root_(std::move(root)) {}
+    TreeRemoval(SftpClient& sftp, std::shared_ptr<SftpClient> within, std::string root)
+        : sftp_(sftp), within_(std::move(within)), root_(std::move(root)) {}
 
     Result<void, AppError> run() {
         auto done = remove_all();
@@ -131,10 +131,10 @@ Result<void, AppError> check_delete_path(std::string_view path) {
 Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path) {
     // With a slash behind it even LSTAT follows a link, and the folder that it leads to would be emptied.
     path.erase(path.find_last_not_of('/') + 1);
-    const auto held = TRY(step(sftp.hold(path), operation, "Failed to get metadata"));
-    if (TRY(step(sftp.lstat(held.path), operation, "Failed to get metadata")).is_dir())
-        return TreeRemoval(sftp, path).run();
-    TRY(removed(sftp.remove(held.path)));
+    const auto within = sftp.refusing_links();
+    if (TRY(step(within->lstat(path), operation, "Failed to get metadata")).is_dir())
+        return TreeRemoval(sftp, within, path).run();
+    TRY(removed(within->remove(path)));
     log::debug("[SFTP] delete: Successfully removed file {}", path);
     return {};
 }

@@ -210,7 +210,7 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
         else if (auto beside = create_beside(run))
             return std::move(*beside);
     }
-    const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
+    const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate_soon;
     auto file = found || run.writes_beside()
                     ? run.open_remote(run.written_path, mode)
                     : run.open_remote(path, OpenMode::create_new, {.permissions = run.new_permissions});
@@ -353,7 +353,8 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
 
 // Sends the source without its first `half` bytes, which the server's file has already. True when the
 // server's file then equals the source.
-Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
+Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half,
+                              bool is_again = false) {
     BufferPool pool(buffer_size, kept_buffers);
     const auto source = TRY(logged(open_local(run.job, O_RDONLY), in_upload, "Failed to open local file"));
     Sha256 digest;
@@ -369,6 +370,8 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     auto beginning = pool.get_buffer();
     std::optional beginning_size = TRY(read_next(beginning));
     auto target = TRY(create_upload_target(run, found_nothing, half));
+    if (is_again) // then the old content is gone before the new one comes
+        TRY(logged(target.flush(run.stalled), in_upload, "Failed to create remote file"));
     if (run.writes_beside())
         run.note_half(0); // so that the next run can remove the file if this one can't
     else
@@ -486,8 +489,9 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
     if (TRY(upload(run, found_nothing, goes_on ? half->size : 0)))
         return {};
     // If the upload went on behind a part that an earlier run had sent, that part may have been changed since
-    // or be another file's, so all is sent again.
-    if (goes_on && TRY(upload(run, {}, 0)))
+    // or be another file's. And a server may have emptied a small file only after some of it had come. So all
+    // is sent again.
+    if ((goes_on || run.source.size <= buffer_size) && TRY(upload(run, {}, 0, true)))
         return {};
     if (found_nothing || run.writes_beside()) {
         remove_uploaded(run);

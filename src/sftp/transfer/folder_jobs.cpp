@@ -6,10 +6,13 @@
 #include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/failures.h"
 #include "utils/id.h"
+#include "utils/tasks.h"
 
 #include <algorithm>
 #include <deque>
 #include <fmt/core.h>
+#include <map>
+#include <span>
 
 namespace velith::sftp {
 
@@ -18,39 +21,110 @@ using enum SftpTransferDirection;
 namespace {
 
 constexpr std::size_t most_folders_under_way = 64;
+constexpr std::size_t most_parents_under_way = 16; // each takes a thread
 
-Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::string& path,
-                                               std::uint32_t permissions) {
-    auto found = sftp.stat(path);
-    if (!found) {
-        if (sftp.make_dir(path, {.permissions = permissions}))
-            return {};
-        found = sftp.stat(path); // somebody else may have been faster
-    }
-    if (!TRY(step(found, "enqueue_directory_upload", "Failed to create remote directory")).is_dir())
-        return Fail(AppError::InvalidInput(
-            fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
-    return {};
+// The folders of an upload at the server, without links, by their relative paths.
+using RemoteFolders = std::map<std::string, std::string, std::less<>>;
+
+std::string_view folder_of(std::string_view relative_path) {
+    const auto end = relative_path.rfind('/');
+    return end == relative_path.npos ? "" : relative_path.substr(0, end);
 }
 
-// Most of the folders are new, so all are made without a look first. Only when that fails, the server is
-// asked what is there.
-Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::string& root,
-                                                 const std::vector<FolderTree::Folder>& folders) {
-    const auto path_of = [&](const FolderTree::Folder& folder) {
-        return remote_child_path(root, folder.relative_path);
-    };
-    std::deque<Pending<void>> answers;
-    for (std::size_t asked = 0; const auto& folder : folders) {
-        for (; asked < folders.size() && answers.size() < most_folders_under_way; ++asked)
-            answers.push_back(sftp.begin_make_dir(path_of(folders[asked]),
-                                                  {.permissions = folders[asked].permissions_of_copy}));
-        const auto made = answers.front()({});
-        answers.pop_front();
-        if (!made)
-            TRY(ensure_remote_directory(sftp, path_of(folder), folder.permissions_of_copy));
+std::string path_in(const RemoteFolders& folders, std::string_view relative_path) {
+    return remote_child_path(folders.find(folder_of(relative_path))->second, remote_name(relative_path));
+}
+
+// The path of what was found, if that is a folder. A link counts as the folder that it leads to, unless
+// another account has made it and leads to what is not its own.
+Result<std::string, AppError> existing_folder(SftpClient& sftp, const std::string& path,
+                                              Answer<Attributes> found) {
+    constexpr std::string_view operation = "enqueue_directory_upload";
+    constexpr std::string_view failure = "Failed to create remote directory";
+    auto place = path;
+    if (found && found->is_link()) {
+        place = TRY(step(sftp.follow(path), operation, failure));
+        found = sftp.lstat(place);
     }
-    return {};
+    if (!TRY(step(found, operation, failure)).is_dir())
+        return Fail(AppError::InvalidInput(
+            fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
+    return place;
+}
+
+// Makes those folders of an upload that are in one other, where they are missing, and tells where they are.
+class FoldersUnderWay {
+  public:
+    using Folders = std::span<const FolderTree::Folder* const>;
+
+    FoldersUnderWay(const SftpClient& sftp, std::string above, Folders folders)
+        : above_(std::move(above)), folders_(folders),
+          task_([this, sftp = sftp.refusing_links()](const std::stop_token&) { places_ = make(*sftp); }) {}
+
+    Result<void, AppError> finish(RemoteFolders& all) {
+        task_.wait();
+        for (std::size_t i = 0; auto& place : TRY(std::move(places_)))
+            all.emplace(folders_[i++]->relative_path, std::move(place));
+        return {};
+    }
+
+  private:
+    struct Question {
+        std::string path;
+        Pending<void> making;
+        Pending<Attributes> looking;
+    };
+
+    Result<std::vector<std::string>, AppError> make(SftpClient& sftp) const {
+        std::vector<std::string> places;
+        std::deque<Question> questions;
+        for (std::size_t asked = 0; places.size() < folders_.size();) {
+            for (; asked < folders_.size() && questions.size() < most_folders_under_way; ++asked) {
+                const auto& folder = *folders_[asked];
+                auto path = remote_child_path(above_, remote_name(folder.relative_path));
+                auto making = sftp.begin_make_dir(path, {.permissions = folder.permissions_of_copy});
+                auto looking = sftp.begin_lstat(path);
+                questions.emplace_back(std::move(path), std::move(making), std::move(looking));
+            }
+            auto [path, making, looking] = std::move(questions.front());
+            questions.pop_front();
+            places.push_back(making({}) ? std::move(path) : TRY(existing_folder(sftp, path, looking({}))));
+        }
+        return places;
+    }
+
+    const std::string above_;
+    const Folders folders_;
+    Result<std::vector<std::string>, AppError> places_;
+    tasks::Task task_; // last: it uses the others
+};
+
+// Each level is made before the next, so that all links on a folder's path are known.
+Result<RemoteFolders, AppError> make_remote_folders(SftpClient& sftp, const std::string& root,
+                                                    const FolderTree& tree) {
+    const auto made = sftp.make_dir(root, {.permissions = tree.permissions_of_copy});
+    RemoteFolders folders{{"", made ? root : TRY(existing_folder(sftp, root, sftp.lstat(root)))}};
+    std::map<std::ptrdiff_t, std::vector<const FolderTree::Folder*>> levels;
+    for (const auto& folder : tree.directories)
+        levels[std::ranges::count(folder.relative_path, '/')].push_back(&folder);
+    for (const auto& [depth, level] : levels) {
+        std::deque<FoldersUnderWay> under_way;
+        for (auto first = level.begin(); first != level.end();) {
+            const auto above = folder_of((*first)->relative_path);
+            const auto end = std::find_if(first, level.end(), [&](const auto* folder) {
+                return folder_of(folder->relative_path) != above;
+            });
+            if (under_way.size() == most_parents_under_way) {
+                TRY(under_way.front().finish(folders));
+                under_way.pop_front();
+            }
+            under_way.emplace_back(sftp, folders.find(above)->second, std::span(first, end));
+            first = end;
+        }
+        for (auto& last : under_way)
+            TRY(last.finish(folders));
+    }
+    return folders;
 }
 
 // Makes the local folders and returns the root without links. All names are checked before anything is made.
@@ -128,11 +202,9 @@ TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
 
 Result<std::vector<TransferJob>, AppError> prepare_upload(SftpClient& sftp, const TransferRequest& request,
                                                           FolderTree tree) {
-    TRY(ensure_remote_directory(sftp, request.remote_path, tree.permissions_of_copy));
-    TRY(ensure_remote_directories(sftp, request.remote_path, tree.directories));
-    return jobs_for(Upload, request, std::move(tree), [&](const std::string& relative) {
-        return remote_child_path(request.remote_path, relative);
-    });
+    const auto folders = TRY(make_remote_folders(*sftp.refusing_links(), request.remote_path, tree));
+    return jobs_for(Upload, request, std::move(tree),
+                    [&](const std::string& relative) { return path_in(folders, relative); });
 }
 
 Result<std::vector<TransferJob>, AppError> prepare_download(const TransferRequest& request, FolderTree tree) {

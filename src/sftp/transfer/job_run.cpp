@@ -21,7 +21,7 @@ Found JobRun::remote_status(const std::string& path, Links links) {
     const auto known = asked_ahead ? asked_ahead->status(session_client, path, links, stalled) : std::nullopt;
     has_old_status = known.has_value();
     found_nothing_before = known && !*known;
-    return known ? *known : velith::sftp::remote_status(*sftp, path, links, stalled);
+    return known ? *known : velith::sftp::remote_status(*session_client, path, links, stalled);
 }
 
 Answer<RemoteFile> JobRun::open_source() {

@@ -21,11 +21,30 @@ const TransferJob* next_job(const QueueState& state) {
     return state.is_shut_down ? nullptr : state.scheduler.next(state.transfer_slots);
 }
 
+// What a thread uploads with. Files that go into one folder after the other share it, so that each folder is
+// opened only once.
+struct Uploader {
+    std::weak_ptr<SftpClient> session_client;
+    std::shared_ptr<SftpClient> client;
+
+    // Files go where they were sent, and through no link that another account has put on the way meanwhile.
+    const std::shared_ptr<SftpClient>& client_for(const std::shared_ptr<SftpClient>& session) {
+        if (!client || session_client.lock() != session)
+            *this = {session, session->refusing_links()};
+        return client;
+    }
+};
+
 // Waits for the next job and starts it. Null when it isn't started after all.
 std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOfSession& client_of,
                                    const Clock& clock, const std::stop_source& cancel,
-                                   const std::stop_token& stop) {
+                                   const std::stop_token& stop, Uploader& uploader) {
     auto state = queue->lock();
+    if (!next_job(*state)) {
+        state.unlock();
+        uploader = {}; // else a file server of root's would run on until the next upload
+        state = queue->lock();
+    }
     if (!queue->wait(state, stop, {}, next_job))
         return nullptr;
     const auto session_id = next_job(*state)->sessionId;
@@ -151,9 +170,9 @@ void record(QueueState& state, const std::string& job_id, Ending ending) {
 
 void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_of, StallLimit stall_limit,
                   const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
+    for (Uploader uploader; !stop.stop_requested();) {
         std::stop_source cancel;
-        const auto run = start_next(queue, client_of, *stall_limit.clock, cancel, stop);
+        const auto run = start_next(queue, client_of, *stall_limit.clock, cancel, stop, uploader);
         if (!run)
             continue;
         const std::stop_callback leave_no_half_file(stop, [&] { cancel.request_stop(); });
@@ -162,10 +181,10 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         const bool is_upload = run->job.direction == SftpTransferDirection::Upload;
         const auto on_completed = is_upload && on_upload ? on_upload(run->job) : nullptr;
         run->is_save = on_completed != nullptr;
-        // Somebody has agreed to replace the file that they have seen. Another account's link on its path
-        // must not have another one replaced. In a folder's upload, links to folders count.
-        if (is_upload && !run->job.parentBatchId && run->job.conflictPolicy == ConflictPolicy::Overwrite)
-            run->sftp = run->sftp->refusing_links();
+        if (is_upload)
+            run->sftp = uploader.client_for(run->session_client);
+        else
+            uploader = {};
         auto ending = run_watched(run, job_id, stall_limit.time);
         if (on_completed && ending.status == JobStatus::Completed)
             on_completed(*run->session_client);

@@ -78,6 +78,20 @@ TEST_F(Changes, HitNothingElsewhereWhenALinkHasTakenAFoldersPlace) {
     EXPECT_EQ(status_of("home/file").st_mode, S_IFREG | 0644u);
 }
 
+TEST_F(Changes, ReachAFolderThatMayBeChangedButNotRead) {
+    fs::create_directory(path("box"));
+    put("box/old", "old");
+    fs::permissions(path("box"), fs::perms(0733));
+    fs::permissions(folder.path(), fs::perms::all);
+    fs::create_directory_symlink("box", path("link"));
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    EXPECT_EQ(call("sftp_create_file", path("box/new")), "null");
+    EXPECT_EQ(call("sftp_rename", path("box/new"), R"("to":)" + json::to_text(path("box/moved"))), "null");
+    EXPECT_EQ(call("sftp_delete", path("box/old")), "null");
+    EXPECT_TRUE(call("sftp_delete", path("link/moved")).ends_with(folder_moved));
+    EXPECT_EQ(tree(), (Names{"box", "box/moved", "link"}));
+}
+
 // Some servers only tidy a path when they are asked where it leads.
 TEST_F(Changes, ReachALinkedFolderThatWasListedWhateverTheServerKnowsOfLinks) {
     fs::create_directories(path("real/folder/inner"));

@@ -194,6 +194,30 @@ TEST_F(Transfers, AnOverwritingUploadReplacesNothingElsewhere) {
     }
 }
 
+// On a line with high latency each round trip counts. A server that works on several requests at once may
+// empty the file after it has got the new content.
+TEST_F(Transfers, ASmallFileIsSentBeforeTheOldOneIsKnownToBeEmptied) {
+    std::atomic<bool> holds = true;
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        constexpr std::uint32_t truncate = 16;
+        auto fields = request.fields();
+        const bool empties = request.type == PacketType::open && !fields.text().empty() &&
+                             fields.number<std::uint32_t>() & truncate;
+        return empties && holds ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+    });
+    open_session("e", server.client());
+    put(here_ / "a", "new");
+    put(there_ / "a", "the old one");
+    start(job("1", Upload, "a", ConflictPolicy::Overwrite, "e"));
+    server.await(PacketType::write);
+    holds = false;
+    for (const auto& open : server.requests(PacketType::open))
+        if (auto fields = open.fields(); !fields.text().empty() && fields.number<std::uint32_t>() & 16)
+            server.pass_on(open);
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "new");
+}
+
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
     const auto unknown = job("unknown", way_, "a");
     put(from_ / "a", "12345");

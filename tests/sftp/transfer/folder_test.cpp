@@ -130,8 +130,13 @@ TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
         const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
         open_session("n", as_nobody.client);
         const auto enqueue = way == Upload ? enqueue_directory_upload : enqueue_directory_download;
-        if (way == Upload)
+        if (way == Upload) {
+            // A thread that is made from now on would be nobody's too, for all later tests. So some wait
+            // already.
+            for (std::vector<tasks::Task> waiting(8); auto& task : waiting)
+                task = tasks::Task([](const std::stop_token& stop) { tasks::wait_for(stop, 1min); });
             ::setfsuid(65534); // for this thread
+        }
         const auto batch =
             way == Upload ? enqueue(queue_, {"s", from, to}, {}) : enqueue(queue_, {"n", to, from}, {});
         ::setfsuid(0);
@@ -365,6 +370,63 @@ TEST_F(Folders, AnUploadLeavesOutLinksAndPipesForAPersonWhoHasAgreed) {
     await_all(queue_);
     EXPECT_EQ(content_of(there_ / "site/sub/file"), "text");
     EXPECT_EQ(std::distance(std::filesystem::recursive_directory_iterator(there_.path()), {}), 3);
+}
+
+// Whoever may write to the folder above can put a link in the place of one that is being uploaded.
+TEST_F(Folders, AnUploadPutsNothingElsewhere) {
+    put(here_ / "site/file", "new");
+    put(here_ / "site/sub/file", "new");
+    for (const auto& [type, count] : {std::pair{PacketType::mkdir, 1},
+                                      {PacketType::mkdir, 2},
+                                      {PacketType::open, 1},
+                                      {PacketType::open, 2},
+                                      {PacketType::write, 1}}) {
+        const auto id = fmt::format("{} {}", static_cast<int>(type), count);
+        SCOPED_TRACE(id);
+        const auto shared = there_ / id;
+        create_directories(shared);
+        create_directories(there_ / "home");
+        std::atomic<int> left = count;
+        ScriptedSftpServer server([&, type = type](SftpRequest& request) {
+            if (request.type == type && --left == 0) {
+                std::error_code missing;
+                rename(shared / "site", shared / "moved", missing);
+                create_symlink(there_ / "home", shared / "site");
+                ::lchown((shared / "site").c_str(), 1001, 1001);
+            }
+            return std::nullopt;
+        });
+        open_session(id, server.client());
+        (void)enqueue_directory_upload(queue_, {id, here_ / "site", shared / "site"}, {});
+        await_all(queue_);
+        EXPECT_LE(left, 0);
+        EXPECT_TRUE(is_empty(there_ / "home"));
+        queue_.clear_finished_jobs(id);
+    }
+}
+
+TEST_F(Folders, AnUploadGoesOnBehindTheUsersOwnLinks) {
+    put(here_ / "site/logs/deep/file", "new");
+    create_directory(there_ / "disk");
+    create_directory(there_ / "site");
+    create_symlink(there_ / "disk", there_ / "site/logs");
+    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {}));
+    await_all(queue_);
+    EXPECT_EQ(content_of(there_ / "disk/deep/file"), "new");
+
+    ::lchown((there_ / "site/logs").c_str(), 1001, 1001);
+    const auto refused = enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {});
+    EXPECT_TRUE(refused.error().display().contains("another account's link")) << refused.error().display();
+}
+
+TEST_F(Folders, AnUploadOpensAFolderOnceForAllOfItsFiles) {
+    for (int i = 0; i < 50; ++i)
+        put(here_ / "site" / std::to_string(i), "new");
+    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {}));
+    await_all(queue_);
+    EXPECT_EQ(content_of(there_ / "site/49"), "new");
+    // The folder above when it is made, and then one for each of the two files that are sent at a time.
+    EXPECT_LE(server_.requests(PacketType::opendir).size(), 3u);
 }
 
 TEST_F(Folders, AnUploadNeedsItsFoldersThere) {
