@@ -5,7 +5,6 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   writeFileSync,
   writeSync,
@@ -200,15 +199,13 @@ test('after a normal end the database file alone holds the vault', async () => {
   await window.sees('kept')
 })
 
-test('a damaged cache says what to do, and the way it names leads on', async () => {
+test('of a damaged cache all is kept that can still be read', async () => {
   await window.close()
   const page = Number(queryCache("SELECT rootpage FROM sqlite_master WHERE name = 'cache_metadata'")[0])
   const file = openSync(`${data}/cache.db`, 'r+')
   writeSync(file, randomBytes(100), 0, 100, (page - 1) * 4096 + 100)
   closeSync(file)
-  window = await openWindow()
-  await window.sees('cache.db')
-  renameSync(`${data}/cache.db`, `${data}/damaged`)
-  await window.click('button', 'Try again')
-  await window.sees('Use velith without an account')
+  await start()
+  await window.sees('velith could not read all of its data on this device')
+  await window.sees('kept')
 })

@@ -115,7 +115,12 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
         log::error("[CacheCommands] cache_init: entering DEGRADED MODE (no offline cache)");
         return CacheStatus::degraded;
     }
-    return finalize_cache_init(std::move(*cache), device.slot);
+    auto status = finalize_cache_init(std::move(*cache), device.slot);
+    // The damage has just shown. Opened anew, the cache keeps what can still be read.
+    if (!status && file_exists(damage_mark(file)))
+        if (auto saved = open_device_scoped(file, key))
+            status = finalize_cache_init(std::move(*saved), device.slot);
+    return status;
 }
 
 } // namespace velith::cache
