@@ -16,6 +16,7 @@ import {
   focusIsIn,
   focusIsOn,
   hasPrompt,
+  holdNotices,
   press,
   pressNotice,
   shows,
@@ -147,9 +148,22 @@ test('rows are dragged to a vault in the sidebar, and the question names who los
   await window.sees('Copy lab')
   await window.click('radio', 'Move')
   await window.sees(`${carla.email} loses access to lab.`)
+  await holdNotices(window)
   await window.run(() => document.querySelector('.dialog [type=submit]').click()) // the choice has the same name
   await window.sees('1 host is in Ops now')
   await colleagueHas('lab')
+
+  // A host that is begun for oneself stays so, though the notice shows the team meanwhile.
+  await dialogIsGone(window)
+  await window.click('button', 'New host')
+  await window.type('Address', 'mine.example')
+  await pressNotice(window, 'Show')
+  await window.appears('[aria-label="Switch team"][aria-description=Ops]')
+  await window.click('button', 'Add host')
+  await dialogIsGone(window)
+  await holdNotices(window, false)
+  await switchTo('Personal')
+  await window.sees('mine.example')
 })
 
 test('a key is copied from the vault page, and an identity moved, and both are shown there', async () => {
