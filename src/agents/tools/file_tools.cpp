@@ -92,6 +92,7 @@ class Operation {
         Bytes bytes(cap + 1); // one more tells whether the file goes on
         file.start_at(offset);
         file.expect_size(std::min(size.value_or(UINT64_MAX), offset + bytes.size()));
+        file.require_whole();
         std::size_t filled = 0;
         while (filled < bytes.size()) {
             const auto count = TRY(step("read", file.read(std::span(bytes).subspan(filled), stop_)));

@@ -147,15 +147,18 @@ Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> st
     const auto version = TRY(exchange->call(make_packet(PacketType::init), stop));
     const auto extensions = TRY(version.fields_of(PacketType::version));
     PieceLimits limits;
-    if (announces(extensions, limits_extension))
+    // Only OpenSSH's server and its likes know this extension.
+    const bool is_openssh = announces(extensions, limits_extension);
+    if (is_openssh)
         limits = TRY(ask_for_limits(*exchange, stop));
     exchange->set_timeout(request_timeout);
     return std::make_shared<SftpClient>(std::move(exchange), limits,
-                                        announces(extensions, posix_rename_extension));
+                                        announces(extensions, posix_rename_extension), is_openssh);
 }
 
-SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace)
-    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace),
+SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace,
+                       bool keeps_order)
+    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace), keeps_order_(keeps_order),
       refusing_guard_(std::make_shared<PathGuard>(exchange_, std::nullopt)) {}
 
 void SftpClient::guard_paths(std::uint32_t person) {
@@ -163,7 +166,7 @@ void SftpClient::guard_paths(std::uint32_t person) {
 }
 
 std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
-    auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
+    auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_, keeps_order_);
     client->guard_ = client->guard_of_attributes_ = (guard_ ? guard_ : refusing_guard_)->for_one_work();
     return client;
 }
@@ -273,7 +276,7 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
         if (opened) {
             RemoteFile file(exchange_, std::move(opened->handle), limits_, path, std::move(change));
             file.add_change(std::move(opened->changing));
-            if (mode != OpenMode::create_or_truncate_soon)
+            if (mode != OpenMode::create_or_truncate_soon || !keeps_order_)
                 TRY(file.flush(stop));
             return file;
         }

@@ -27,8 +27,8 @@ enum class OpenMode {
     read,
     create_new,
     create_or_truncate,
-    // The file may still be emptied while the first bytes are on their way to it, and a server that works on
-    // several requests at once may then lose them. For a file that is read back.
+    // The server may still have to empty the file when the first bytes are on their way to it. A refusal
+    // comes with the next flush().
     create_or_truncate_soon,
     create_or_append,
     create_or_keep,
@@ -45,7 +45,7 @@ class SftpClient {
                                                      const std::stop_token& stop = {},
                                                      const Clock& clock = system_time(),
                                                      std::chrono::milliseconds timeout = request_timeout);
-    SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace);
+    SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace, bool keeps_order);
 
     // Keeps other accounts' links from leading requests elsewhere: see PathGuard. Call it for a server that
     // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT and
@@ -102,6 +102,7 @@ class SftpClient {
     std::shared_ptr<Exchange> exchange_;
     PieceLimits limits_;
     bool can_replace_;
+    bool keeps_order_;                 // the server works on one request after the other
     std::shared_ptr<PathGuard> guard_; // null if any link is followed
     std::shared_ptr<PathGuard> guard_of_attributes_;
     std::shared_ptr<PathGuard> refusing_guard_;

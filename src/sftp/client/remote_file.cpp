@@ -46,6 +46,8 @@ class RemoteFile::State {
 
     void expect_size(std::uint64_t size) { named_size_ = expected_size_ = std::max(size, offset_); }
 
+    void require_whole() { is_required_whole_ = true; }
+
     void start_at(std::uint64_t offset) {
         offset_ = offset;
         expect_size(expected_size_); // raises it to the offset, or read_ahead() would request nothing
@@ -204,7 +206,7 @@ class RemoteFile::State {
 
     // A file may have become shorter since the server named its size. If it hasn't, the rest is missing.
     Answer<void> accept_end(std::uint64_t end, const std::stop_token& stop) {
-        if (end >= named_size_ || named_size_ == unknown_size)
+        if (!is_required_whole_ || end >= named_size_ || named_size_ == unknown_size)
             return {};
         const auto now = TRY(exchange_->call(make_packet(PacketType::fstat, handle_), stop)).attributes();
         const auto size = now && now->size ? *now->size : named_size_;
@@ -236,6 +238,7 @@ class RemoteFile::State {
     std::size_t under_way_ = 0;
     std::uint64_t offset_ = 0; // of the next piece
 
+    bool is_required_whole_ = false;
     std::uint64_t named_size_ = unknown_size;
     std::uint64_t expected_size_ = unknown_size; // unknown again once the file goes on beyond it
     std::size_t longest_given_ = 0;
@@ -258,6 +261,10 @@ void RemoteFile::expect_size(std::uint64_t size) {
 
 void RemoteFile::add_change(Pending<void> change) {
     state_->add_change(std::move(change));
+}
+
+void RemoteFile::require_whole() {
+    state_->require_whole();
 }
 
 void RemoteFile::start_at(std::uint64_t offset) {

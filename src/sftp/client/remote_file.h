@@ -34,9 +34,11 @@ class RemoteFile {
     ~RemoteFile();
 
     // Call it before the first read when the size is known: a small file then takes one round trip, and
-    // nothing is requested beyond the end. A wrong size only makes reading slower. But where the file ends
-    // before it, and the server says that it goes on, reading fails.
+    // nothing is requested beyond the end. A wrong size only makes reading slower.
     void expect_size(std::uint64_t size);
+    // Reading fails where the file ends before the expected size, though the server still says that it is
+    // longer.
+    void require_whole();
     // flush() will wait for this change too.
     void add_change(Pending<void> change);
     // Before the first read or write.

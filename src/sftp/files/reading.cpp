@@ -23,6 +23,7 @@ Result<RemoteFile, AppError> open_regular(SftpClient& sftp, const std::string& p
     auto file = TRY(step(sftp.open(path, OpenMode::read), operation, failure));
     if (found && found->size)
         file.expect_size(std::min(*found->size, most + chunk_size));
+    file.require_whole();
     return file;
 }
 

@@ -353,8 +353,7 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
 
 // Sends the source without its first `half` bytes, which the server's file has already. True when the
 // server's file then equals the source.
-Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half,
-                              bool is_again = false) {
+Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
     BufferPool pool(buffer_size, kept_buffers);
     const auto source = TRY(logged(open_local(run.job, O_RDONLY), in_upload, "Failed to open local file"));
     Sha256 digest;
@@ -370,8 +369,6 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     auto beginning = pool.get_buffer();
     std::optional beginning_size = TRY(read_next(beginning));
     auto target = TRY(create_upload_target(run, found_nothing, half));
-    if (is_again) // then the old content is gone before the new one comes
-        TRY(logged(target.flush(run.stalled), in_upload, "Failed to create remote file"));
     if (run.writes_beside())
         run.note_half(0); // so that the next run can remove the file if this one can't
     else
@@ -489,9 +486,8 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
     if (TRY(upload(run, found_nothing, goes_on ? half->size : 0)))
         return {};
     // If the upload went on behind a part that an earlier run had sent, that part may have been changed since
-    // or be another file's. And a server may have emptied a small file only after some of it had come. So all
-    // is sent again.
-    if ((goes_on || run.source.size <= buffer_size) && TRY(upload(run, {}, 0, true)))
+    // or be another file's, so all is sent again.
+    if (goes_on && TRY(upload(run, {}, 0)))
         return {};
     if (found_nothing || run.writes_beside()) {
         remove_uploaded(run);
@@ -512,6 +508,7 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
     if (target && run.asked_ahead) // this may have the file's first bytes, which are there already
         std::exchange(run.asked_ahead, nullptr)->drop();
     auto source = TRY(open_source(run, in_download));
+    source.require_whole();
     std::uint64_t transferred = 0;
     if (target) {
         run.written_path = half->written_path;

@@ -112,7 +112,7 @@ TEST_F(OddServer, AServerThatNamesEveryDescriptorIsNotAskedWithoutEnd) {
         return std::nullopt;
     });
     const auto client = server.client();
-    EXPECT_TRUE(client->hold(path("file"), tasks::TimeLimit({}, 30s).token()));
+    EXPECT_TRUE(client->refusing_links()->remove(put("file"), tasks::TimeLimit({}, 30s).token()));
 }
 
 TEST_F(OddServer, HangingUpWakesAListingWithSixteenRequestsUnderWay) {
