@@ -311,14 +311,17 @@ void leave_half(JobRun& run, std::uint64_t size) {
         remove_uploaded(run);
 }
 
+// The server may have made the new file for fewer accounts. This changes the open file, not the one that has its
+// name by now: whoever may write to the folder could have led the change to another file with a link.
+void take_permissions_of_old(const JobRun& run, RemoteFile& file) {
+    const auto old = run.sftp->stat(run.job.remotePath, run.stalled);
+    if (old && old->permissions)
+        (void)file.set_stat({.permissions = *old->permissions & ACCESSPERMS}, run.stalled);
+}
+
 Result<void, AppError> replace_old(JobRun& run) {
-    const auto& path = run.job.remotePath;
-    const auto old = run.sftp->stat(path, run.stalled);
-    if (old && old->permissions) // the server may have made the new file for fewer accounts
-        (void)run.sftp->set_stat(run.written_path, {.permissions = *old->permissions & ACCESSPERMS},
-                                 run.stalled);
     TRY(go_on(run));
-    return put_in_place(*run.sftp, run.written_path, path);
+    return put_in_place(*run.sftp, run.written_path, run.job.remotePath);
 }
 
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
@@ -405,6 +408,8 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
         leave_half(run, target.confirmed());
         return Fail(flushed.error());
     }
+    if (run.writes_beside())
+        take_permissions_of_old(run, target);
     const auto date = date_of_upload(run);
     auto dating = date ? target.begin_set_stat(*date) : Pending<void>();
     auto closing = target.begin_close();

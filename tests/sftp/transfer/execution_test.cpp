@@ -217,6 +217,26 @@ TEST_F(Transfers, ASmallFileIsSentBeforeTheOldOneIsKnownToBeEmptied) {
     EXPECT_EQ(content_of(there_ / "a"), "new");
 }
 
+// The other account sees when the new file has been written, and its own file then tells the permissions.
+TEST_F(Transfers, AnOverwritingUploadGivesNoOtherFileItsPermissions) {
+    namespace fs = std::filesystem;
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old");
+    const support::TemporaryFolder home;
+    put(home / "own", "own");
+    permissions(home / "own", fs::perms(0600));
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::setstat)
+            return std::nullopt;
+        fs::remove(request.subject());
+        fs::create_symlink(home / "own", request.subject());
+        return std::nullopt;
+    });
+    open_session("o", server.client());
+    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Overwrite, "o")), "completed");
+    EXPECT_EQ(permissions_of(home / "own"), 0600);
+}
+
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
     const auto unknown = job("unknown", way_, "a");
     put(from_ / "a", "12345");
