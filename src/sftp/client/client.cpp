@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::string_view limits_extension = "limits@openssh.com";
 constexpr std::string_view posix_rename_extension = "posix-rename@openssh.com";
+constexpr std::string_view lsetstat_extension = "lsetstat@openssh.com";
 constexpr std::size_t readdirs_under_way = 16;
 
 namespace open_flag {
@@ -228,6 +229,15 @@ Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& att
                                   const std::stop_token& stop) {
     const PathChange change(path);
     const auto place = TRY(place_of(guard_of_attributes_, path, stop));
+    const auto set_unless_link = [&](const std::string& at) -> Answer<void> {
+        const auto request = make_packet(PacketType::extended, lsetstat_extension, at, attributes);
+        return TRY(exchange_->call(request, stop)).success();
+    };
+    // Newer systems need /proc for this, and older ones refuse it for any path, whether it exists or not.
+    if (guard_of_attributes_ && place.path.starts_with("/proc/"))
+        if (const auto nothing = set_unless_link("");
+            !nothing && nothing.error().is(StatusCode::no_such_file))
+            return set_unless_link(place.path);
     return TRY(exchange_->call(make_packet(PacketType::setstat, place.path, attributes), stop)).success();
 }
 

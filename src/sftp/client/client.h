@@ -34,9 +34,9 @@ enum class OpenMode {
     create_or_keep,
 };
 
-// A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
-// OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in flight
-// together. Paths are bytes.
+// A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits, posix-rename and
+// lsetstat of OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in
+// flight together. Paths are bytes.
 class SftpClient {
   public:
     // Wraps the stream in a GuardedSftpStream and agrees with the server on the version. `timeout` is for
@@ -76,6 +76,8 @@ class SftpClient {
     Answer<std::vector<DirEntry>> read_dir(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop = {});
+    // In refusing_links() it fails for a link, even if that has only just taken the entry's place. Elsewhere,
+    // and where the server can't do so, it changes what the link leads to.
     Answer<void> set_stat(const std::string& path, const Attributes& attributes,
                           const std::stop_token& stop = {});
     Answer<void> rename(const std::string& from, const std::string& to, const std::stop_token& stop = {});

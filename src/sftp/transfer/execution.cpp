@@ -311,8 +311,8 @@ void leave_half(JobRun& run, std::uint64_t size) {
         remove_uploaded(run);
 }
 
-// The server may have made the new file for fewer accounts. This changes the open file, not the one that has its
-// name by now: whoever may write to the folder could have led the change to another file with a link.
+// The server may have made the new file for fewer accounts. This changes the open file, not the one that has
+// its name by now: whoever may write to the folder could have led the change to another file with a link.
 void take_permissions_of_old(const JobRun& run, RemoteFile& file) {
     const auto old = run.sftp->stat(run.job.remotePath, run.stalled);
     if (old && old->permissions)

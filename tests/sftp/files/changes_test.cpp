@@ -130,6 +130,43 @@ TEST_F(Changes, PermissionsAreNotChangedThroughSomebodyElsesLink) {
     }
 }
 
+TEST_F(Changes, PermissionsDoNotReachWhatALinkThatIsSlippedInLeadsTo) {
+    put("file");
+    put("own");
+    ::chmod(path("own").c_str(), 0600);
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        const auto is_change =
+            request.type == PacketType::setstat || request.subject().starts_with("lsetstat");
+        if (is_change && fs::remove(path("file")))
+            fs::create_symlink("own", path("file"));
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_NE(call("sftp_chmod", path("file"), R"("mode":511)"), "null");
+    EXPECT_EQ(status_of("own").st_mode, S_IFREG | 0600u);
+}
+
+// As where people are shut into a folder without /proc, and with an old C library.
+TEST_F(Changes, PermissionsChangeAlsoWhereAServerAlwaysFollowsLinks) {
+    for (const bool has_proc : {false, true}) {
+        put("file");
+        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::readlink && !has_proc)
+                return request.status(StatusCode::no_such_file);
+            if (!request.subject().starts_with("lsetstat"))
+                return std::nullopt;
+            auto fields = request.fields();
+            (void)fields.text();
+            return request.status(fields.text().empty() && !has_proc ? StatusCode::no_such_file
+                                                                     : StatusCode::failure);
+        });
+        use(server.client());
+        EXPECT_EQ(call("sftp_chmod", path("file"), R"("mode":448)"), "null");
+        EXPECT_EQ(status_of("file").st_mode, S_IFREG | 0700u);
+        fs::remove(path("file"));
+    }
+}
+
 TEST_F(Changes, EveryCommandNeedsItsSession) {
     session_id_ = "gone";
     for (const auto& [command, phrase] : {std::pair{"sftp_list_dir", "list directory"},
