@@ -50,6 +50,7 @@ test('who accepts has the hosts, also without the server; who declines or is rem
     [3, null, undefined, ['too late']],
   )
   assert.deepEqual(await copiesOn(b), [])
+  await failsWith(b.folders.createFolder('late', null, { teamId }), /^You are no longer in this team/)
 })
 
 test("what a member changes of a team's folders, identities and keys, the others have", async t => {

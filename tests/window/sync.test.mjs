@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 
 import { chooseFile } from './desktop.mjs'
-import { data, logs, run } from './device.mjs'
+import { data, logs, output, run, xdotool } from './device.mjs'
 import { anotherDevice, openWindow, until } from './driver.mjs'
 import { answer, dialogIsGone, fromRowMenu, rowsOf } from './lists.mjs'
 import { focusIsOn, hasPrompt, openSettings, pick, press } from './person.mjs'
@@ -113,7 +113,16 @@ test('of two renames the first wins, and the other can be restored', async () =>
   await a.sees('Changed on another device first')
   await a.click('button', 'Restore')
   await a.sees('which is then gone on all devices.')
+  const id = output('xdotool', 'getactivewindow')
+  await rename(b, 'zebu of B', 'zebu again')
+  await until(
+    () => a.call('host_list_cached'),
+    hosts => hosts.some(({ name }) => name === 'zebu again'),
+  )
+  xdotool('windowactivate', '--sync', id)
   press('Tab', 'Return')
+  await a.sees('This entry was changed or moved meanwhile. Try again.')
+  press('Return')
   await shows(b, 'okapi', 'zebu of A')
   await a.sees('A change that the server does not take is kept here.')
   press('Escape')

@@ -1,3 +1,5 @@
+import { useState } from 'react'
+
 import { NameDialog } from '@/ui/name-dialog'
 
 import { createFolder, renameFolder } from './folders'
@@ -17,13 +19,17 @@ export function FolderDialog({
   onAdded: (folder: Folder) => void
   onClose: () => void
 }) {
+  // A notice can show another vault while the dialog is open.
+  const [place] = useState({ vault, parentId })
   return (
     <NameDialog
       title={folder ? 'Rename folder' : 'New folder'}
       action={folder ? 'Rename' : 'Create folder'}
       name={folder?.name}
       onSave={name =>
-        folder ? renameFolder(folder.id, name) : createFolder(name, parentId, { teamId: vault }).then(onAdded)
+        folder
+          ? renameFolder(folder.id, name)
+          : createFolder(name, place.parentId, { teamId: place.vault }).then(onAdded)
       }
       onClose={onClose}
     />

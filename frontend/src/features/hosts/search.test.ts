@@ -118,6 +118,18 @@ test.each([
     { db: { host: '10.0.0.50', ...used }, web: { host: '10.0.0.5' } },
     'web db',
   ],
+  [
+    'an address that was typed with the usual port',
+    '10.0.0.5:22',
+    { web: { host: '10.0.0.5' }, db: {} },
+    'web',
+  ],
+  [
+    'a host that somebody shares, as after each start of velith',
+    'web',
+    { web: { teamId: 'shared:u', share: { id: 's', owner: 'u' } }, web1: used },
+    'web web1',
+  ],
   ["a host of one's own with just that name", 'web', { web1: used, web: {} }, 'web web1'],
   [
     "a used host before a team's new one with just that name",

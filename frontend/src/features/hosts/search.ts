@@ -99,18 +99,19 @@ export function searchHosts(
   const words = wordsOf(text)
   if (words.length === 0) return inOwnOrder(hosts)
   const namesAround = folderNames(folders)
-  const typed = words.map(word => ({ word, ...parseAddress(word) }))
+  const typed = words.map(word => ({ word, wanted: parseAddress(word) }))
   const ratingOf = (host: Host) => {
     const { name, address, username, others } = textsOf(host)
     let rating = 0
-    for (const { word, ...wanted } of typed) {
+    for (const { word, wanted } of typed) {
       const at = name.indexOf(word)
-      if (at < 0 && !others.includes(word) && !namesAround(host.folderId).includes(word)) return undefined
       const isWhole =
         name === word ||
         (address === wanted.host &&
           (wanted.port ?? host.port) === host.port &&
           (wanted.username ?? username) === username)
+      const isIn = isWhole || at >= 0 || others.includes(word) || namesAround(host.folderId).includes(word)
+      if (!isIn) return undefined
       rating += isWhole ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
     }
     return rating
@@ -133,7 +134,8 @@ const lastUsedFirst = (byRating: Host[][]) =>
  */
 function knownFirst(hosts: readonly Host[]): readonly Host[] {
   const end = hosts.findLastIndex(({ lastUsedAt }) => lastUsedAt) + 1
-  const isNew = ({ teamId, lastUsedAt }: Host) => Boolean(teamId) && !lastUsedAt
+  // When a host was used that a single person shares is known only until velith ends.
+  const isNew = ({ teamId, share, lastUsedAt }: Host) => Boolean(teamId) && !share && !lastUsedAt
   const before = hosts.slice(0, end)
   return [...before.filter(host => !isNew(host)), ...before.filter(isNew), ...hosts.slice(end)]
 }

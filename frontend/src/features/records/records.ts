@@ -1,7 +1,7 @@
 import { AccountChangedError, callCommand, emitEventTo, mainWindow, type Commands } from '@/bridge'
 
 import { currentUserId, openUserId } from '../account/store'
-import { useTeamStore } from '../account/team-store'
+import { teamOf, useTeamStore } from '../account/team-store'
 import {
   keepingFormer,
   kinds,
@@ -347,8 +347,15 @@ export async function seal(id: string, payload: object, workspaceId?: string): P
 }
 
 /** Seals a new record for the vault of the team, or with null for the personal one. */
-function sealFor(teamId: string | null, table: RecordTable, id: string, payload: object): Promise<Sealed> {
+async function sealFor(
+  teamId: string | null,
+  table: RecordTable,
+  id: string,
+  payload: object,
+): Promise<Sealed> {
   if (!teamId) return seal(id, payload)
+  // A dialog keeps the vault for which it was opened.
+  if (!teamOf(teamId)) throw new Error('You are no longer in this team.')
   const entry = { teamId, entryId: id, expectedUserId: currentUserId() }
   return table === 'cache_encrypted_folder'
     ? callCommand('tm_create_vault_entry', { ...entry, payloadJson: JSON.stringify(payload) })

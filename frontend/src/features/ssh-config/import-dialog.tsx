@@ -49,9 +49,8 @@ function useScan(file: { path?: string }) {
 
 export default function ImportDialog({
   hosts,
-  teamId,
-  folderId,
   onClose,
+  ...shown
 }: {
   /** The hosts of the vault that is shown: that of the team `teamId`, or with null the personal one. */
   hosts: readonly Host[]
@@ -59,6 +58,8 @@ export default function ImportDialog({
   folderId: string | null
   onClose: () => void
 }) {
+  // A notice can show another vault while the dialog is open: the keys may not be meant for that.
+  const [{ teamId, folderId }] = useState(shown)
   const [file, setFile] = useState<{ path?: string }>({})
   const [entered, setEntered] = useState(nothingEntered)
   // What the vault had when the dialog opened: else the rows would turn to "already here" while the import ends.

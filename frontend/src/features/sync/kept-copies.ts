@@ -118,7 +118,8 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
       const id = isNew ? crypto.randomUUID() : record.id
       // An entry of one's own gets a new content key: it may have been shared with people who still have the old one.
       const isOwn = !teamId && table !== folderTable
-      const sealed = isNew || isOwn ? await resealedFor(teamId, table, record, { newEntryId: id }) : record
+      const place = { newEntryId: id, targetPersonalWorkspaceId: record.personalWorkspaceId }
+      const sealed = isNew || isOwn ? await resealedFor(teamId, table, record, place) : record
       const cekVersion = (present ?? record).cekVersion + Number(isOwn)
       if (!present) return [inserting(table, id, sealed, { ...content, cekVersion })]
       return [updating(table, id, { ...content, ...pickSealed(sealed), cekVersion, updatedAt: Date.now() })]

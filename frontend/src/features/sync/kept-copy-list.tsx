@@ -94,6 +94,12 @@ function Copy({ copy }: { copy: KeptCopy }) {
     if (effect.newReaders || effect.replaced) ask({ effect })
     else await restoreWith(effect)
   }
+  /** What was asked about has changed when the answer is refused, so the question comes anew. */
+  const confirm = (effect: Effect) =>
+    restoreWith(effect).catch(async failure => {
+      ask({ effect: await effectOf(copy) })
+      throw failure
+    })
   const askToDiscard = async () => ask({ deletesEntry: await deletesEntry(currentRun(), copy) })
   const close = () => ask(undefined)
   return (
@@ -151,7 +157,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
           }
           description={describe(asked.effect, copy)}
           action="Restore"
-          onConfirm={() => restoreWith(asked.effect)}
+          onConfirm={() => confirm(asked.effect)}
           onClose={close}
         />
       )}
