@@ -34,15 +34,15 @@ Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std
     auto write = TRY(fresh.prepare(fmt::format("INSERT OR REPLACE INTO \"{}\" ({}) VALUES ({})", table, names,
                                                fmt::join(values, ", "))));
 
+    const auto first_behind = [&](std::int64_t id) -> Result<bool, SqlError> {
+        TRY(read.bind(std::array{Parameter(id)}));
+        return read.step();
+    };
+
     int gaps = 0;
-    int failures = 0;
-    std::int64_t step = 1;
-    for (std::int64_t last = 0; step <= longest_step;) {
-        TRY(read.bind(std::array{Parameter(last)}));
-        auto has_row = read.step();
+    for (std::int64_t last = 0;; ++last) {
+        auto has_row = first_behind(last);
         for (; has_row && *has_row; has_row = read.step()) {
-            failures = 0;
-            step = 1;
             last = std::get<std::int64_t>(read.value(0));
             std::vector<Parameter> row;
             const auto cells = read.row();
@@ -52,13 +52,21 @@ Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std
             TRY(explain("Failed to keep a row: {}", write.finish()));
         }
         if (has_row)
-            break;
-        gaps += failures == 0;
-        if (++failures > steps_of_one)
-            step *= 2;
-        last += step;
+            return gaps;
+        ++gaps;
+        std::int64_t step = 1;
+        for (int failures = 1; !first_behind(last + step); ++failures) {
+            last += step;
+            if (failures > steps_of_one)
+                step *= 2;
+            if (step > longest_step)
+                return gaps;
+        }
+        // A long step may have passed rows that can be read.
+        while (step > 1)
+            if (!first_behind(last + (step /= 2)))
+                last += step;
     }
-    return gaps;
 }
 
 Result<void, CacheError> copy_rows(Database& damaged, Database& fresh) {
@@ -93,7 +101,7 @@ bool is_damaged(Database& database, const path& file) {
     const path mark = damage_mark(file);
     if (!database.is_damaged() && !file_exists(mark))
         return false;
-    const auto found = database.row<std::string>("PRAGMA quick_check(1)");
+    const auto found = database.row<std::string>("PRAGMA integrity_check(1)");
     if (found && *found == "ok") {
         ::unlink(mark.c_str());
         return false;

@@ -253,7 +253,8 @@ TEST_F(Opening, KeepsAFileOfAnotherKeyWholeWhereverItIsKilled) {
 }
 
 TEST_F(Opening, KeepsWhatCanBeReadOfADamagedCache) {
-    constexpr int hosts = 400;
+    constexpr int hosts = 1000;
+    constexpr int damaged = 90; // pages, with three hosts at most in each
     make_cache(file_, SCHEMA_VERSION,
                fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < {}) "
                            "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, "
@@ -267,7 +268,7 @@ TEST_F(Opening, KeepsWhatCanBeReadOfADamagedCache) {
     const auto pages = std::filesystem::file_size(file_) / 4096;
     {
         std::fstream file(file_, std::ios::in | std::ios::out | std::ios::binary);
-        for (const auto page : {pages / 3, pages / 2, pages - 8})
+        for (auto page = pages / 3; page < pages / 3 + damaged; ++page)
             file.seekp(static_cast<std::streamoff>(page * 4096 + 100)).write("damaged", 7);
     }
     const auto all = "SELECT id FROM cache_encrypted_host ORDER BY rowid";
@@ -284,7 +285,7 @@ TEST_F(Opening, KeepsWhatCanBeReadOfADamagedCache) {
     {
         const auto cache = open(file_);
         EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = true}));
-        EXPECT_GE(query(cache, all).size(), hosts - 30u);
+        EXPECT_GE(query(cache, all).size(), hosts - 3u * damaged);
         EXPECT_EQ(query(cache, "SELECT entityId FROM sync_queue"), Texts{"h1"});
         EXPECT_EQ(query(cache, "SELECT CAST(seq AS text) FROM sqlite_sequence"), Texts{"9"});
     }
