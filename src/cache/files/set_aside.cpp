@@ -1,7 +1,10 @@
 #include "cache/files/set_aside.h"
 
+#include "cache/connection/connection.h"
 #include "utils/descriptor.h"
 #include "utils/log.h"
+#include "utils/number.h"
+#include "utils/text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -17,6 +20,7 @@ using std::filesystem::path;
 
 namespace {
 
+constexpr std::string_view copy_mark = ".set-aside-";
 constexpr std::string_view sidecars[] = {"-wal", "-shm", ".pending", ".pending.tmp"};
 
 bool is_sidecar(const path& file) {
@@ -25,7 +29,7 @@ bool is_sidecar(const path& file) {
 
 // All copies with their logs and notes, in no order.
 std::vector<path> files_set_aside(const path& file) {
-    const std::string prefix = with_suffix(file, ".set-aside-").filename();
+    const std::string prefix = with_suffix(file, copy_mark).filename();
     std::vector<path> found;
     std::error_code failure;
     for (std::filesystem::directory_iterator entry(file.parent_path(), failure), end;
@@ -33,6 +37,16 @@ std::vector<path> files_set_aside(const path& file) {
         if (entry->path().filename().native().starts_with(prefix))
             found.push_back(entry->path());
     return found;
+}
+
+// The time in a copy's name, and its number among the copies of that time.
+std::pair<std::int64_t, std::int64_t> age_of(const path& copy) {
+    const std::string_view name = copy.native();
+    const auto parts = text::split(name.substr(name.rfind(copy_mark) + copy_mark.size()), '-');
+    const auto number = [&](std::size_t part) {
+        return part < parts.size() ? text::read_number<std::int64_t>(parts[part]).value_or(0) : 0;
+    };
+    return {number(0), number(1)};
 }
 
 std::uintmax_t size_of(const path& file) {
@@ -112,13 +126,17 @@ void remove_with_sidecars(const path& file) {
 std::vector<path> set_aside_files(const path& file) {
     auto copies = files_set_aside(file);
     std::erase_if(copies, is_sidecar);
-    std::ranges::sort(copies);
+    std::ranges::sort(copies, {}, age_of);
     return copies;
 }
 
 path next_set_aside_path(const path& file, const Clock& clock) {
-    const path first =
-        with_suffix(file, fmt::format(".set-aside-{}", std::max<std::int64_t>(clock.utc_ms(), 0)));
+    auto time = std::max<std::int64_t>(clock.utc_ms(), 0);
+    // The clock may have been set back. The newest copy must still be the last one: the first ones are
+    // removed.
+    if (const auto copies = set_aside_files(file); !copies.empty() && age_of(copies.back()).first > time)
+        time = age_of(copies.back()).first + 1;
+    const path first = with_suffix(file, fmt::format("{}{}", copy_mark, time));
     path free = first;
     for (int count = 1; file_exists(free); ++count)
         free = with_suffix(first, fmt::format("-{}", count));
@@ -176,6 +194,7 @@ Result<void, CacheError> delete_database_files(const path& file) {
         log::debug("[CacheConnection] Deleted WAL file");
     if (::unlink(with_suffix(file, "-shm").c_str()) == 0)
         log::debug("[CacheConnection] Deleted SHM file");
+    ::unlink(damage_mark(file).c_str());
     return {};
 }
 

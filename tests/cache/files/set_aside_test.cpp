@@ -72,10 +72,30 @@ TEST_F(SetAside, KeepsTheEarliestOfCopiesOfOneSize) {
                                "cache.db.set-aside-6"}));
 }
 
+TEST_F(SetAside, KeepsTheNewestWhenTheClockIsSetBack) {
+    struct : Clock {
+        std::int64_t now = 0;
+
+        std::int64_t utc_ms() const override { return now; }
+    } clock;
+
+    make("cache.db.set-aside-99", 100);
+    std::vector<path> made;
+    for (const std::int64_t now : {1700000000000, 1700000000001, 1700000000002, 946684800000, 946684800000}) {
+        clock.now = now;
+        made.push_back(next_set_aside_path(file_, clock));
+        make("cache.db");
+        ASSERT_TRUE(set_aside_database_files_as(file_, made.back()));
+    }
+    EXPECT_EQ(set_aside_files(file_),
+              (std::vector<path>{folder_ / "cache.db.set-aside-99", made[2], made[3], made[4]}));
+}
+
 TEST_F(SetAside, IsWipedBeforeTheCache) {
-    for (const char* name : {"cache.db", "cache.db-wal", "cache.db-shm", "cache.db.rebuild",
-                             "cache.db.rebuild-wal", "cache.db.set-aside-1", "cache.db.set-aside-1.pending",
-                             "cache.db.set-aside-2-wal", "cache.db.set-aside-3.pending.tmp"})
+    for (const char* name :
+         {"cache.db", "cache.db-wal", "cache.db-shm", "cache.db.rebuild", "cache.db.rebuild-wal",
+          "cache.db.set-aside-1", "cache.db.set-aside-1.pending", "cache.db.set-aside-2-wal",
+          "cache.db.set-aside-3.pending.tmp", "cache.db.damaged"})
         make(name);
     const path stuck = folder_ / "cache.db.set-aside-4";
     std::filesystem::create_directory(stuck);
