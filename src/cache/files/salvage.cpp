@@ -17,11 +17,45 @@ using std::filesystem::path;
 
 namespace {
 
-// Copies the rows in the order of their ids. Behind an unreadable place it goes on with the next id that can
-// be read. Gives the number of such places.
-Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std::string& table) {
-    constexpr int steps_of_one = 64;
+bool tells_of_damage(const CacheError& error) {
+    return error.kind() == CacheError::Kind::Damaged;
+}
+
+// Whether the first row with this id or a higher one can be read. Any other failure than damage may pass, as
+// a lock or too little memory does, and must not cost rows.
+Result<bool, CacheError> can_read(Statement& read, std::int64_t id) {
+    TRY(read.bind(std::array{Parameter(id)}));
+    const auto row = read.step();
+    if (!row && !tells_of_damage(row.error()))
+        return Fail(row.error());
+    return row.has_value();
+}
+
+// The lowest id from which on rows can be read again, behind the unreadable place at `id`. Nothing if the
+// table ends with that place.
+Result<std::optional<std::int64_t>, CacheError> find_end_of_gap(Statement& read, std::int64_t id) {
+    // Few large rows lie on a page, and small steps find a good page between two bad ones. But each attempt
+    // can take a failing drive seconds, so it can't go on like that.
+    constexpr int small_steps = 16;
     constexpr std::int64_t longest_step = 1 << 20;
+    std::int64_t step = 1;
+    for (int attempts = 1; !TRY(can_read(read, id + step)); ++attempts) {
+        if (step == longest_step)
+            return std::nullopt;
+        id += step;
+        if (attempts >= small_steps)
+            step *= 2;
+    }
+    std::int64_t end = id + step;
+    while (end - id > 1) {
+        const auto middle = id + (end - id) / 2;
+        (TRY(can_read(read, middle)) ? end : id) = middle;
+    }
+    return end;
+}
+
+// Copies all rows that can be read, and gives the number of unreadable places between them.
+Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std::string& table) {
     const auto known = TRY(table_columns(damaged, table));
     auto columns = TRY(table_columns(fresh, table));
     std::erase_if(columns, [&](const auto& column) { return std::ranges::count(known, column) == 0; });
@@ -29,61 +63,65 @@ Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std
         return 0;
     const auto names = fmt::format("\"{}\"", fmt::join(columns, "\", \""));
     auto read = TRY(damaged.prepare(
-        fmt::format("SELECT rowid, {} FROM \"{}\" WHERE rowid > ?1 ORDER BY rowid", names, table)));
+        fmt::format("SELECT rowid, {} FROM \"{}\" WHERE rowid >= ?1 ORDER BY rowid", names, table)));
     const std::vector<std::string_view> values(columns.size(), "?");
-    auto write = TRY(fresh.prepare(fmt::format("INSERT OR REPLACE INTO \"{}\" ({}) VALUES ({})", table, names,
-                                               fmt::join(values, ", "))));
-
-    const auto first_behind = [&](std::int64_t id) -> Result<bool, SqlError> {
-        TRY(read.bind(std::array{Parameter(id)}));
-        return read.step();
-    };
+    auto write = TRY(fresh.prepare(
+        fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, names, fmt::join(values, ", "))));
 
     int gaps = 0;
-    for (std::int64_t last = 0;; ++last) {
-        auto has_row = first_behind(last);
+    for (std::optional<std::int64_t> next = 0; next;) {
+        TRY(read.bind(std::array{Parameter(*next)}));
+        auto has_row = read.step();
         for (; has_row && *has_row; has_row = read.step()) {
-            last = std::get<std::int64_t>(read.value(0));
-            std::vector<Parameter> row;
-            const auto cells = read.row();
-            for (std::size_t i = 1; i < cells.size(); ++i)
-                row.emplace_back(cells[i]);
-            TRY(write.bind(row));
+            const auto row = read.row();
+            next = std::get<std::int64_t>(row[0]) + 1;
+            TRY(write.bind(std::vector<Parameter>(row.begin() + 1, row.end())));
             TRY(explain("Failed to keep a row: {}", write.finish()));
         }
         if (has_row)
-            return gaps;
+            break;
+        if (!tells_of_damage(has_row.error()))
+            return Fail(has_row.error());
         ++gaps;
-        std::int64_t step = 1;
-        for (int failures = 1; !first_behind(last + step); ++failures) {
-            last += step;
-            if (failures > steps_of_one)
-                step *= 2;
-            if (step > longest_step)
-                return gaps;
-        }
-        // A long step may have passed rows that can be read.
-        while (step > 1)
-            if (!first_behind(last + (step /= 2)))
-                last += step;
+        next = TRY(find_end_of_gap(read, *next));
     }
+    return gaps;
 }
 
-Result<void, CacheError> copy_rows(Database& damaged, Database& fresh) {
-    auto transaction = TRY(Transaction::begin(fresh, "the rows of a damaged cache"));
-    for (const auto& table : TRY(fresh.rows<std::string>(
-             "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'"))) {
-        const auto gaps = copy_table(damaged, fresh, table);
-        if (gaps)
-            log::info("[CacheConnection] Kept the readable rows of {}; unreadable places: {}", table, *gaps);
-        else if (gaps.error().kind() == CacheError::Kind::DiskFull)
-            return Fail(gaps.error());
-        else
-            log::error("[CacheConnection] Could not read {}: {}", table, gaps.error().display());
+// Called when the queue has lost changes of which the server doesn't know. The next sync would silently put
+// its version over an edited entry: with this stamp it keeps a copy first. A new entry would wait for ever:
+// among those that are only on this device the person sees it, and can send it.
+Result<void, CacheError> keep_unsent_changes(Database& fresh) {
+    constexpr std::int64_t beyond_any_stamp = (std::int64_t{1} << 53) - 1; // the page reads it as a double
+    for (const auto& table : TRY(tables_with_column(fresh, "teamId"))) {
+        if (std::ranges::count(TRY(table_columns(fresh, table)), "syncedAt") == 0)
+            continue;
+        constexpr std::string_view unsent =
+            "source = 'cloud' AND id NOT IN (SELECT entityId FROM sync_queue)";
+        TRY(fresh.execute(
+            fmt::format("UPDATE {} SET syncedAt = ?1 WHERE {} AND syncedAt < updatedAt", table, unsent),
+            beyond_any_stamp));
+        TRY(fresh.execute(fmt::format(
+            "UPDATE OR IGNORE {} SET source = 'device' WHERE {} AND syncedAt IS NULL AND teamId IS NULL",
+            table, unsent)));
     }
-    // What a server has of the lost rows comes back only if nothing says that they are here.
-    TRY(fresh.run_batch(
-        "DELETE FROM sync_state; DELETE FROM cache_metadata WHERE key GLOB 'last_full_sync*'"));
+    return {};
+}
+
+// Gives whether rows may be missing. None are when only indexes were damaged.
+Result<bool, CacheError> copy_rows(Database& damaged, Database& fresh) {
+    auto transaction = TRY(Transaction::begin(fresh, "the rows of a damaged cache"));
+    bool has_gaps = false;
+    bool has_lost_changes = false;
+    for (const auto& table : TRY(fresh.rows<std::string>(
+             "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'")))
+        if (const auto gaps = TRY(copy_table(damaged, fresh, table))) {
+            log::error("[CacheConnection] Could not read all of {}; unreadable places: {}", table, gaps);
+            has_gaps = true;
+            has_lost_changes |= table == "sync_queue";
+        }
+    if (has_lost_changes)
+        TRY(keep_unsent_changes(fresh));
     TRY(transaction.commit());
     // The ids of the queues are never given twice.
     CarriedDeviceRows counted;
@@ -92,7 +130,7 @@ Result<void, CacheError> copy_rows(Database& damaged, Database& fresh) {
              .value_or(std::vector<std::tuple<std::string, std::int64_t>>()))
         counted.counters.emplace_back(table, last);
     TRY(write_device_rows(fresh, counted, true));
-    return {};
+    return has_gaps;
 }
 
 } // namespace
@@ -101,20 +139,28 @@ bool is_damaged(Database& database, const path& file) {
     const path mark = damage_mark(file);
     if (!database.is_damaged() && !file_exists(mark))
         return false;
+    const auto version = read_schema_version(database);
+    if (!version || *version > SCHEMA_VERSION)
+        return false; // a newer program's file may hold tables that this one can't copy
     const auto found = database.row<std::string>("PRAGMA integrity_check(1)");
-    if (found && *found == "ok") {
-        ::unlink(mark.c_str());
-        return false;
-    }
-    return true;
+    if (!found)
+        return tells_of_damage(found.error()); // another failure may pass, and the next start looks again
+    if (*found != "ok")
+        return true;
+    ::unlink(mark.c_str());
+    return false;
 }
 
 Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, const CacheKey& key) {
     log::error("[CacheConnection] The cache is damaged - moving what can be read into a new one");
     const path rebuild = with_suffix(file, ".rebuild");
+    bool has_gaps = false;
     const auto built = [&] {
         Database old = std::move(damaged); // closed before the files change places
-        return build_cache(rebuild, key, [&](Database& fresh) { return copy_rows(old, fresh); });
+        return build_cache(rebuild, key, [&](Database& fresh) -> Result<void, CacheError> {
+            has_gaps = TRY(copy_rows(old, fresh));
+            return {};
+        });
     }();
     if (!built) {
         remove_with_sidecars(rebuild);
@@ -126,7 +172,7 @@ Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, 
     TRY(exchange_files(file, kept, rebuild));
     ::unlink(damage_mark(file).c_str());
     log::warn("[CacheConnection] Damaged cache kept at \"{}\"", kept.native());
-    return OpenCache{CacheConnection(TRY(open_with_key(file, key))), {.replaced = true}};
+    return OpenCache{CacheConnection(TRY(open_with_key(file, key))), {.replaced = has_gaps}};
 }
 
 } // namespace velith::cache

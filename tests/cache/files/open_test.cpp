@@ -293,5 +293,119 @@ TEST_F(Opening, KeepsWhatCanBeReadOfADamagedCache) {
     EXPECT_EQ(set_aside_files(file_).size(), 1u);
 }
 
+// About 50 of these rows lie on a page. Most of their neighbours were deleted, so the page's ids go far
+// apart.
+constexpr int favorites = 2000;
+constexpr const char* many_rows =
+    "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2000) "
+    "INSERT INTO cache_user_folder_favorites (rowid, cacheOwnerUserId, folderId, createdAt) "
+    "SELECT i * 90, 'u1', printf('%060d', i), 1 FROM n;";
+
+class Damaged : public Opening {
+  protected:
+    void make(int version, const std::string& statements) {
+        make_cache(whole_, version, statements);
+        (void)open_existing_with_key(whole_, CacheKey(32))
+            .value()
+            .run_batch("PRAGMA wal_checkpoint(TRUNCATE)");
+    }
+
+    // Puts a copy in the cache's place of which this page can't be read, as an earlier run has noted.
+    void damage(std::uintmax_t page, const path& file) {
+        std::filesystem::copy_file(whole_, file);
+        std::fstream(file, std::ios::in | std::ios::out | std::ios::binary)
+            .seekp(static_cast<std::streamoff>((page - 1) * 4096 + 100))
+            .write("damaged", 7);
+        ASSERT_TRUE(replace_file(damage_mark(file), ""));
+    }
+
+    std::uintmax_t first_page_of(const std::string& table) {
+        return open_existing_with_key(whole_, CacheKey(32))
+            .value()
+            .row<std::int64_t>("SELECT rootpage FROM sqlite_master WHERE name = ?1", table)
+            .value()
+            .value();
+    }
+
+    path whole_ = folder_ / "whole";
+};
+
+TEST_F(Damaged, LosesOnlyTheRowsOfTheUnreadablePage) {
+    make(SCHEMA_VERSION, many_rows);
+    const auto pages = std::filesystem::file_size(whole_) / 4096;
+    int worst = 0;
+    for (auto page = first_page_of("sync_state") + 1; page <= pages; page += 11) {
+        SCOPED_TRACE(page);
+        const support::TemporaryFolder folder;
+        const path file = folder / "cache.db";
+        damage(page, file);
+        {
+            const auto cache = open(file);
+            const auto kept = query(cache, "SELECT folderId FROM cache_user_folder_favorites").size();
+            const int lost = favorites - static_cast<int>(kept);
+            EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = lost > 0}));
+            worst = std::max(worst, lost);
+        }
+        EXPECT_EQ(open(file).report, CacheOpenReport());
+        EXPECT_EQ(set_aside_files(file).size(), 1u);
+    }
+    EXPECT_GT(worst, 40);
+    EXPECT_LT(worst, 60);
+}
+
+TEST_F(Damaged, KeepsChangesThatTheQueueHasLost) {
+    make(SCHEMA_VERSION,
+         "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
+         "encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt, syncedAt) VALUES "
+         "('edited', 'u1', 'cloud', '', '', '', '', '', 1, 9, 5), "
+         "('sent', 'u1', 'cloud', '', '', '', '', '', 1, 4, 5), "
+         "('new', 'u1', 'cloud', '', '', '', '', '', 1, 9, NULL), "
+         "('here', 'u1', 'device', '', '', '', '', '', 1, 9, 5);");
+    damage(first_page_of("sync_queue"), file_);
+    const auto cache = open(file_);
+    EXPECT_EQ(query(cache, "SELECT id FROM cache_encrypted_host WHERE syncedAt > 5"), Texts{"edited"});
+    EXPECT_EQ(query(cache, "SELECT id FROM cache_encrypted_host WHERE source = 'device' ORDER BY id"),
+              (Texts{"here", "new"}));
+}
+
+TEST_F(Damaged, IsLeftAloneWhenANewerProgramWroteIt) {
+    make(SCHEMA_VERSION + 1,
+         "CREATE TABLE rows_of_tomorrow (id); INSERT INTO rows_of_tomorrow VALUES ('kept');");
+    damage(first_page_of("sync_queue"), file_);
+    for (int start = 0; start < 2; ++start) {
+        const auto cache = open(file_);
+        EXPECT_EQ(cache.report, CacheOpenReport());
+        EXPECT_EQ(query(cache, "SELECT id FROM rows_of_tomorrow"), Texts{"kept"});
+    }
+    EXPECT_EQ(set_aside_files(file_), std::vector<path>());
+}
+
+TEST_F(Damaged, StaysInUseWhileNoNewFileCanBeMade) {
+    make(SCHEMA_VERSION, old_rows);
+    damage(first_page_of("sync_state"), file_);
+    const path obstacle = with_suffix(file_, ".rebuild");
+    std::filesystem::create_directory(obstacle);
+    for (int start = 0; start < 2; ++start)
+        EXPECT_EQ(device_rows(open(file_)), (Texts{"h1", "h1"}));
+    EXPECT_EQ(set_aside_files(file_), std::vector<path>());
+    std::filesystem::remove(obstacle);
+    EXPECT_EQ(open(file_).report, (CacheOpenReport{.replaced = true}));
+}
+
+TEST_F(Damaged, LosesNothingMoreWhereverItIsKilled) {
+    make(SCHEMA_VERSION, old_rows);
+    bool killed = true;
+    for (int steps = 1; killed; ++steps) {
+        SCOPED_TRACE(steps);
+        const support::TemporaryFolder folder;
+        const path file = folder / "cache.db";
+        damage(first_page_of("sync_state"), file);
+        killed = test::is_killed_after(steps, [&] { open(file); });
+        EXPECT_EQ(device_rows(open(file)), (Texts{"h1", "h1"}));
+        EXPECT_EQ(set_aside_files(file).size(), 1u);
+        EXPECT_EQ(open(file).report, CacheOpenReport());
+    }
+}
+
 } // namespace
 } // namespace velith::cache

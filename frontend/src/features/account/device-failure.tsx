@@ -26,9 +26,9 @@ export const DeviceFailure = ({ error }: { error: string }) => (
     )}
     {error.includes(damage) && (
       <span className="mt-2 block">
-        The file cache.db in velith's data folder, usually ~/.local/share/com.morbask.velith, is damaged. Move
-        it to another folder and try again: velith then begins anew. A server's entries come back when you
-        sign in, a local vault comes back from a backup.
+        The file cache.db in velith's data folder, usually ~/.local/share/com.morbask.velith, is damaged, and
+        velith could not make a new one with what can still be read. The disk may be full: free some space and
+        try again.
       </span>
     )}
   </>

@@ -16,7 +16,8 @@ export async function openDevice(): Promise<void> {
   if (status === 'recovered_from_reset')
     toast.warning('velith could not read all of its data on this device and kept the old file aside.', {
       id: 'recovered-from-reset',
-      description: 'Entries that existed only here may be missing.',
+      description:
+        "Entries that existed only here may be missing. The old file is in velith's data folder, usually ~/.local/share/com.morbask.velith.",
       duration: Infinity,
     })
 }
