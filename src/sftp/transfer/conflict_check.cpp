@@ -29,7 +29,10 @@ Found status_of(JobRun& run, const End& end, Links links) {
 
 // Takes the first free one of "name (1).ending", "name (2).ending", …
 preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
-    const auto [parent, name, separator] = split_parent_and_name(target.path);
+    // A name that somebody has taken just before the file was made isn't the one to number.
+    if (run.wanted_path.empty())
+        run.wanted_path = target.path;
+    const auto [parent, name, separator] = split_parent_and_name(run.wanted_path);
     const auto dot = name.rfind('.');
     const auto stem = name.substr(0, dot == 0 ? name.npos : dot);
     const auto path_with = [&](const auto& mark) {
@@ -38,17 +41,12 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
     };
     for (int number = 1; number <= most_rename_tries && !run.cancel.stop_requested(); ++number) {
         const auto path = path_with(number);
-        const auto taken =
-            status_of(run, {path, target.is_local}, target.is_local ? Links::keep : Links::follow);
-        if (taken || !run.claim_destination(path))
-            continue;
-        // A file may have the name after all: if the server didn't answer, or by the time that a download
-        // makes its own. `Proceed` says so, and then that is created exclusively.
-        return target.is_local || taken.error().unanswered ? preflight::Proceed{taken.error()}
-                                                           : preflight::Proceed{};
+        const auto taken = status_of(run, {path, target.is_local}, Links::keep);
+        if (!taken && run.claim_destination(path))
+            return {taken.error()};
     }
     run.claim_destination(path_with(id::generate()));
-    return {};
+    return {NoStatus{}};
 }
 
 JobConflictPayload question(const TransferJob& job, const End& source,

@@ -10,8 +10,9 @@ namespace velith::sftp {
 namespace preflight {
 
 struct Proceed {
-    std::optional<NoStatus> found_nothing; // set when no file was found at the destination
-    bool may_be_one_file = false;          // the server may be this computer, or share a folder with it
+    // Set when no file was found at the destination. There may be one by now, so it is created exclusively.
+    std::optional<NoStatus> found_nothing;
+    bool may_be_one_file = false; // the server may be this computer, or share a folder with it
 };
 
 struct Skip {};

@@ -214,6 +214,8 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     auto file = found || run.writes_beside()
                     ? run.open_remote(run.written_path, mode)
                     : run.open_remote(path, OpenMode::create_new, {.permissions = run.new_permissions});
+    if (!found && !file && file.error().is_refusal() && !run.found_nothing_before)
+        run.found_nothing_before = remote_status(*run.sftp, path, Links::keep, run.stalled).has_value();
     // A server whose answer comes too late has made or emptied the file all the same, so what is there is
     // this job's. If it is unknown what was there before, the file may be somebody else's.
     const bool was_answered = found || !found.error().unanswered;

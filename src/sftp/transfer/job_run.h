@@ -38,6 +38,7 @@ struct JobRun {
     bool claim_destination(const std::string& path);
 
     TransferJob job;
+    std::string wanted_path;              // the destination before the policy "rename" gave another name
     std::string written_path;             // the job's destination, or the new file beside it
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;

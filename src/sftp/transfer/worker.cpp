@@ -90,7 +90,7 @@ Ending ending_of(const std::string& job_id, const AppError& error) {
     return {JobStatus::Failed, error.display()};
 }
 
-Ending check_and_execute(JobRun& run) {
+Ending check_and_execute(JobRun& run, int tries_left = 100) {
     const auto outcome = conflict_preflight(run);
     const auto& job_id = run.job.jobId;
     if (const auto* question = std::get_if<JobConflictPayload>(&outcome))
@@ -123,8 +123,9 @@ Ending check_and_execute(JobRun& run) {
                               ? execute_job_upload(run, proceed.found_nothing)
                               : execute_job_download(run, proceed.found_nothing.has_value());
     // Somebody has made a file since the destination was found to be free, so check again.
-    if (!executed && std::exchange(run.found_nothing_before, false) && !run.owns_destination)
-        return check_and_execute(run);
+    if (!executed && std::exchange(run.found_nothing_before, false) && !run.owns_destination &&
+        tries_left > 0)
+        return check_and_execute(run, tries_left - 1);
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }
 

@@ -127,7 +127,28 @@ TEST_F(Transfers, AFileThatIsMadeWhileTheServerOpensTheSourceIsNotReplacedUnaske
         EXPECT_EQ(run(job(name, Download, source, policy, name)), outcome);
         EXPECT_EQ(content_of(here_ / name), "mine");
     }
-    EXPECT_EQ(content_of(here_ / "renamed (1) (1)"), "theirs");
+    EXPECT_EQ(content_of(here_ / "renamed (2)"), "theirs");
+}
+
+TEST_F(Transfers, AFileThatIsMadeOnTheServerJustBeforeTheUploadIsNotReplacedUnasked) {
+    for (const auto& [name, policy, outcome] :
+         {std::tuple("asked", std::optional<ConflictPolicy>(), "conflict"),
+          std::tuple("renamed (1)", std::optional(ConflictPolicy::Rename), "completed")}) {
+        // The colleague's file comes right after the last look at its name.
+        support::ScriptedSftpServer server([&](support::SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::open && Path(request.subject()).filename() == name &&
+                !exists(there_ / name))
+                put(there_ / name, "theirs");
+            return std::nullopt;
+        });
+        open_session(name, server.client());
+        put(there_ / "renamed", "older");
+        const std::string source = policy ? "renamed" : name;
+        put(here_ / source, "mine");
+        EXPECT_EQ(run(job(name, Upload, source, policy, name)), outcome);
+        EXPECT_EQ(content_of(there_ / name), "theirs");
+    }
+    EXPECT_EQ(content_of(there_ / "renamed (2)"), "mine");
 }
 
 TEST_F(Transfers, ACancelEndsTheSearchForAFreeName) {
@@ -178,18 +199,21 @@ TEST_F(Transfers, ANameAboutWhichTheServerIsSilentIsNotReplaced) {
     put(here_ / "a", "new");
     put(there_ / "a", "old");
     put(there_ / "a (1)", "kept");
-    support::ScriptedSftpServer slow([](support::SftpRequest& request) {
-        return request.type == PacketType::stat ? std::optional(Bytes()) : std::nullopt;
+    std::atomic<bool> is_silent = true;
+    support::ScriptedSftpServer slow([&](support::SftpRequest& request) {
+        const bool is_lost = request.subject() == there_ / "a (1)" && is_silent.exchange(false);
+        return is_lost ? std::optional(Bytes()) : std::nullopt;
     });
     auto& requests_clock = kept_clock();
     const auto client = slow.client(requests_clock);
     open_session("slow", client);
     start(job("1", Upload, "a", Rename, "slow"));
-    slow.await(PacketType::stat);
+    until([&] { return !is_silent; });
     support::settle(*client);
     requests_clock.move_by(10s);
-    EXPECT_EQ(outcome("1"), "failed: IO error: Failed to create remote file: Failure");
+    EXPECT_EQ(outcome("1"), "completed");
     EXPECT_EQ(content_of(there_ / "a (1)"), "kept");
+    EXPECT_EQ(content_of(there_ / "a (2)"), "new");
 }
 
 TEST_F(Transfers, ALostConnectionIsNoReasonToSkipAFile) {

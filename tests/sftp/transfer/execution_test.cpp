@@ -685,9 +685,7 @@ TEST_F(Transfers, AFileThatTheCheckCouldNotSeeIsNotReplaced) {
     open_session("b", blind.client());
     put(here_ / "a", "new");
     put(there_ / "a", "old");
-    EXPECT_EQ(run(job("1", Upload, "a", {}, "b")), "failed: IO error: Failed to create remote file: Failure");
-    ASSERT_TRUE(queue_.retry_job("1"));
-    EXPECT_EQ(outcome("1"), "conflict");
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "b")), "conflict");
     EXPECT_EQ(content_of(there_ / "a"), "old");
 }
 
