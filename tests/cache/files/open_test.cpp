@@ -8,6 +8,9 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace velith::cache {
 namespace {
@@ -351,6 +354,63 @@ TEST_F(Damaged, LosesOnlyTheRowsOfTheUnreadablePage) {
     }
     EXPECT_GT(worst, 40);
     EXPECT_LT(worst, 60);
+}
+
+// A drive that can't read one page of the cache.
+class FailingDrive {
+  public:
+    FailingDrive(std::uintmax_t page, const path& file) {
+        offset = static_cast<off_t>((page - 1) * 4096);
+        struct stat found{};
+        ::stat(file.c_str(), &found);
+        inode = found.st_ino;
+        set(reinterpret_cast<sqlite3_syscall_ptr>(read_unless_failing));
+    }
+
+    ~FailingDrive() { set(nullptr); }
+
+  private:
+    static void set(sqlite3_syscall_ptr call) {
+        auto* system = sqlite3_vfs_find(nullptr);
+        system->xSetSystemCall(system, "pread", call);
+    }
+
+    static ssize_t read_unless_failing(int file, void* bytes, std::size_t count, off_t from) {
+        struct stat found{};
+        if (from == offset && ::fstat(file, &found) == 0 && found.st_ino == inode) {
+            errno = EIO;
+            return -1;
+        }
+        return ::pread(file, bytes, count, from);
+    }
+
+    static inline off_t offset = 0;
+    static inline ino_t inode = 0;
+};
+
+TEST_F(Damaged, IsReplacedOnlyWhenTheDriveStillFails) {
+    make(SCHEMA_VERSION, old_rows);
+    const auto page = first_page_of("cache_encrypted_host");
+    std::filesystem::copy_file(whole_, file_);
+    const auto fail_to_read = [&] {
+        const FailingDrive drive(page, file_);
+        const auto cache = open(file_);
+        const auto rows =
+            cache.connection.with_connection([](Database& database) -> Result<Texts, CacheError> {
+                return TRY(database.rows<std::string>("SELECT encryptedPayload FROM cache_encrypted_host"));
+            });
+        ASSERT_FALSE(rows);
+        EXPECT_EQ(rows.error().kind(), CacheError::Kind::Damaged);
+    };
+    fail_to_read();
+    EXPECT_EQ(open(file_).report, CacheOpenReport());
+    EXPECT_EQ(set_aside_files(file_), std::vector<path>());
+
+    fail_to_read();
+    const FailingDrive drive(page, file_);
+    const auto cache = open(file_);
+    EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = true}));
+    EXPECT_EQ(device_rows(cache), Texts{"h1"}); // in the queue
 }
 
 TEST_F(Damaged, KeepsChangesThatTheQueueHasLost) {
