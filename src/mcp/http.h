@@ -51,8 +51,9 @@ struct HttpLimits {
         std::chrono::seconds(15); // between the comments of an event stream
 };
 
-// Serves this user's programs on 127.0.0.1 for as long as the task lives. Dropping it frees the port and shuts all connections down
-// at once, but doesn't wait for their handlers, which may be waiting for the thread that drops it.
+// Serves the programs of this user and of root on 127.0.0.1 for as long as the task lives. Dropping it frees
+// the port and shuts all connections down at once, but doesn't wait for their handlers, which may be waiting
+// for the thread that drops it.
 Result<tasks::Task, IoError> serve_http(std::uint16_t port, Handler handler, const HttpLimits& limits = {});
 
 } // namespace velith::mcp
