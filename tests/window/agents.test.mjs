@@ -623,6 +623,46 @@ test('agents work as another user than usual only once somebody has signed in fo
   await client.close()
 })
 
+test('a login that is remembered for another user reaches agents once the person has confirmed it', async () => {
+  const own = await storeHost(window, server, 'own', { authType: 'none' })
+  const theirs = await storeHost(window, server, 'theirs', { authType: 'none' })
+  await window.reload()
+  const signInAsRoot = async () => {
+    await window.click('checkbox', 'Remember for this host')
+    await window.type('User', 'root')
+    await window.type('Password', 'secret')
+    await window.click('button', 'Connect')
+    await window.click('button', 'Trust and connect')
+  }
+  await shareHost(window, own)
+  await shareHost(window, theirs)
+  const { client, use } = await connectAgent(await letAgentsIn(window, 'Riser'))
+  const whoAmI = server => use('run_command', { server, command: 'id -un' })
+  const waits = async id => (await state()).resolved[id].leadsElsewhere
+
+  await pick(window, 'own')
+  await signInAsRoot()
+  await hasPrompt(window, 'own')
+  await until(() => waits(own))
+  const asked = whoAmI(own)
+  await answer('login or jump hosts have changed since you shared it', 'Deny')
+  assert.match(await asked, /^!/)
+  await window.click('link', 'Hosts')
+  await fromRowMenu(window, 'own', 'AI agent')
+  await window.sees('It leads to root@127.0.0.1')
+  await window.click('button', 'Confirm')
+  await dialogIsGone(window)
+  assert.match(await whoAmI(own), /stdout:\nroot\n/)
+
+  const opened = use('open_terminal', { server: theirs })
+  await pressNotice(window, 'Show')
+  await signInAsRoot()
+  assert.match(await opened, /terminal_id/)
+  assert.match(await whoAmI(theirs), /stdout:\nroot\n/)
+  assert.equal(await waits(theirs), undefined)
+  await client.close()
+})
+
 test('where a server leads is confirmed only as the person has read it', async () => {
   const login = { host: '10.0.0.1', port: 22, username: 'anna', authType: 'none' }
   const gate = await window.storeRecord('cache_encrypted_host', { name: 'gate', ...login })

@@ -2710,6 +2710,7 @@ export interface TreeFolder {
 export interface TreeHost {
   label: HostLabelArgument
   folderId?: string | null
+  signsInAs?: string | null
 }
 
 export interface TunnelStartInput {

@@ -22,6 +22,13 @@ void add_known_users(Route& noted, const Route& now) {
             noted[i].username = now[i].username;
 }
 
+// The new route, but for the same user as the old one.
+Route as_user_of(const Route& old, Route now) {
+    if (old.back().username)
+        now.back().username = old.back().username;
+    return now;
+}
+
 } // namespace
 
 std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPolicies& after) {
@@ -34,6 +41,16 @@ std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPo
             now != after.end() && allows_root(limits) && !allows_root(now->second))
             losing.insert(id);
     return losing;
+}
+
+std::optional<Route> Shares::route_to(const std::string& host_id) const {
+    auto route = find_route ? find_route(host_id) : std::nullopt;
+    if (!route || !tree)
+        return route;
+    const auto host = tree->hosts.value.find(host_id);
+    if (host != tree->hosts.value.end() && host->second.signsInAs)
+        route->back().username = host->second.signsInAs;
+    return route;
 }
 
 std::optional<Resolved> Shares::resolved(const std::string& host_id) const {
@@ -52,16 +69,16 @@ std::map<std::string, Resolved> Shares::resolved() const {
 
 bool Shares::leads_elsewhere(const std::string& host_id) const {
     const auto noted = grants->routes.value.find(host_id);
-    if (!find_route || noted == grants->routes.value.end())
+    if (noted == grants->routes.value.end())
         return false;
-    const auto now = find_route(host_id);
+    const auto now = route_to(host_id);
     return now && !lead_alike(*now, noted->second);
 }
 
 Routes Shares::present_routes() const {
     Routes present;
     for (const auto& [id, one] : resolve_all(*access, *grants, tree.get()))
-        if (auto now = !one.provisional && find_route ? find_route(id) : std::nullopt)
+        if (auto now = one.provisional ? std::nullopt : route_to(id))
             present.emplace(id, std::move(*now));
     return present;
 }
@@ -79,10 +96,13 @@ Routes Shares::routes_after(const Routes& present, const ConfirmedRoutes& confir
         if (one == shared.end() || one->second.provisional)
             continue;
         const auto noted = routes.find(id);
-        if (const auto seen = confirmed.find(id); seen != confirmed.end())
-            routes[id] = seen->second.value_or(now);
+        const auto seen = confirmed.find(id);
+        if (seen != confirmed.end() && seen->second)
+            routes[id] = *seen->second;
         else if (noted == routes.end())
             routes[id] = now;
+        else if (seen != confirmed.end())
+            noted->second = as_user_of(noted->second, now);
         else if (lead_alike(noted->second, now))
             add_known_users(noted->second, now);
     }

@@ -13,7 +13,8 @@ using TeamPolicies = std::map<std::string, std::optional<Limits>>;
 std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPolicies& after);
 
 // The hosts whose routes the user has confirmed, each with the route that the user saw. Without one, the user
-// has changed the route on this device, and confirms the present one by that.
+// has changed the route on this device, and confirms the present one by that. But what agents may do as one
+// user they may do as another only once the user has seen that.
 using ConfirmedRoutes = std::map<std::string, std::optional<Route>>;
 
 // All that decides what agents may do, as it stood at one moment for one account. It is cheap to copy.
@@ -23,8 +24,11 @@ struct Shares {
     std::shared_ptr<const AgentGrants> grants;
     std::shared_ptr<const Tree> tree; // null until the window has sent it
     TeamPolicies teams;
-    // Where a host leads now. Nothing for one whose records aren't loaded.
+    // Where a host's records lead now. Nothing for one that isn't loaded.
     std::function<std::optional<Route>(const std::string& host_id)> find_route = {};
+
+    // Where a host leads now, and as whom agents sign in there.
+    std::optional<Route> route_to(const std::string& host_id) const;
 
     std::optional<Resolved> resolved(const std::string& host_id) const;
     std::map<std::string, Resolved> resolved() const;

@@ -8,8 +8,10 @@ namespace velith::agents {
 struct TreeHost {
     HostLabel label;
     std::optional<std::string> folderId;
+    // The user of the login that this device remembers for the host in place of the one in its record.
+    std::optional<std::string> signsInAs;
 };
-BOOST_DESCRIBE_STRUCT(TreeHost, (), (label, folderId))
+BOOST_DESCRIBE_STRUCT(TreeHost, (), (label, folderId, signsInAs))
 
 struct TreeFolder {
     std::string name;

@@ -57,8 +57,10 @@ BOOST_DESCRIBE_STRUCT(PreparedHost, (),
 
 struct OpenedTerminal {
     std::string sessionId;
+    // The user has signed in for the agent here, and lets agents work as that user by it.
+    json::Defaulted<bool> isSignedInForAgent;
 };
-BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
+BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId, isSignedInForAgent))
 
 // The main window checks that the teams on a route allow agents, and knows which logins the user has chosen.
 // Its answer counts for so long.

@@ -83,6 +83,25 @@ Done AgentsRuntime::confirm_routes(const SignedIn& who, const ConfirmedRoutes& c
     return {};
 }
 
+Done AgentsRuntime::confirm_user(const AgentIdentity& agent, const std::string& host_id,
+                                 const std::string& username) {
+    const auto who = TRY(signed_in_as(agent.owner_epoch));
+    const auto now = TRY(shares(who));
+    const auto present = now.route_to(host_id);
+    const auto noted = now.grants->routes.value.find(host_id);
+    if (!present || present->back().username != username || noted == now.grants->routes.value.end() ||
+        noted->second.back().username == username)
+        return {};
+    TRY(with_account(who, [&](Account& account) -> Done {
+        auto grants = *account.grants();
+        if (const auto route = grants.routes.value.find(host_id); route != grants.routes.value.end())
+            route->second.back().username = username;
+        return account.save(std::move(grants));
+    }));
+    emit_changed();
+    return {};
+}
+
 void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
     for (const auto& id : changed_hosts(before, after)) {
         drop_host(id);

@@ -179,7 +179,7 @@ Result<AgentsSnapshot, std::string> AgentsRuntime::snapshot() {
             id, ResolvedInfo{one.source,
                              one.provisional,
                              if_true(one.leads_elsewhere),
-                             {one.provisional || one.leads_elsewhere ? now.find_route(id) : std::nullopt},
+                             {one.provisional || one.leads_elsewhere ? now.route_to(id) : std::nullopt},
                              now.share_active(one.share),
                              now.effective(one)});
     const auto server = server_.lock();

@@ -91,6 +91,10 @@ class AgentsRuntime {
     // Stores the routes to these shared hosts, and to newly shared ones, as those that the user has
     // confirmed. Fails when a host no longer leads where the user saw it lead.
     Result<void, std::string> confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed);
+    // Notes that agents may work on a shared host as this user, if that is as whom they sign in there now. It
+    // confirms no other address and no other jump hosts.
+    Result<void, std::string> confirm_user(const AgentIdentity& agent, const std::string& host_id,
+                                           const std::string& username);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
     // Starts the agents' server, moves it to another port or stops it, as the account's settings say.

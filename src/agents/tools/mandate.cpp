@@ -59,18 +59,21 @@ Result<Shares, Lapse> Mandate::recheck() const {
     auto shares = runtime.still_valid(agent);
     if (!shares)
         return Fail(Lapse{shares.error(), true});
-    const auto now = shares->effective_on(target.id);
-    if (!now)
+    const auto resolved = shares->resolved(target.id);
+    if (!resolved)
         return Fail(Lapse{no_longer_shared});
+    const auto now = shares->effective(*resolved);
     // These two come before `is_lowered`: a team's caps or another destination also lower the share, and the
     // agent would be told that the user did it.
-    if (auto text = no_longer_held(*shares, target.share, *now))
+    if (auto text = no_longer_held(*shares, target.share, now))
         return Fail(Lapse{std::move(*text)});
     if (!target.still_leads_there(runtime.app()))
         return Fail(Lapse{ssh::destination_changed});
-    if (is_lowered(target.share, *now, action))
-        return Fail(
-            Lapse{"The user lowered what AI agents may do on this server while being asked. Try again."});
+    if (is_lowered(target.share, now, action))
+        return Fail(Lapse{
+            resolved->leads_elsewhere && !target.leads_elsewhere
+                ? ssh::destination_changed
+                : "The user lowered what AI agents may do on this server while being asked. Try again."});
     return std::move(*shares);
 }
 

@@ -83,10 +83,14 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
 }
 
 // Whether the agent may have the terminal that the window has opened for it.
-Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal) {
+Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal,
+                  bool is_signed_in_for_agent) {
     const auto& expected = mandate.target.destination;
     if (!expected || !terminal.destination.agrees_with(*expected))
         return Fail(ssh::destination_changed);
+    if (is_signed_in_for_agent)
+        TRY(mandate.runtime.confirm_user(mandate.agent, terminal.host_id,
+                                         terminal.destination.host().user()));
     // The recheck uses the terminal's own destination: the user may have typed another login than the host's
     // record had, and have saved it there since.
     auto opened = mandate;
@@ -97,15 +101,15 @@ Done check_opened(const Mandate& mandate, const Shares& before, const AgentTermi
 Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
     auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto before = TRY(mandate.recheck());
-    const auto [session_id] = TRY(runtime.bridge.ask<OpenedTerminal>(
+    const auto [session_id, is_signed_in_for_agent] = TRY(runtime.bridge.ask<OpenedTerminal>(
         runtime.app(), open_terminal_event,
         TerminalQuestion{target.id, agent.key_name, target.share.levels(), terminal_id},
         runtime.timeouts.open_terminal, stop));
     // The terminal is listed before the rights are checked: a change that comes after the check finds the
     // terminal and releases it.
     const auto terminal = attach_terminal(mandate, terminal_id, session_id);
-    if (const auto held =
-            terminal ? check_opened(mandate, before, *terminal) : mandate.recheck_route(before, {});
+    if (const auto held = terminal ? check_opened(mandate, before, *terminal, is_signed_in_for_agent)
+                                   : mandate.recheck_route(before, {});
         !held) {
         runtime.terminals.remove(terminal_id);
         (void)ssh::disconnect_session(session_manager(runtime), session_id);

@@ -92,6 +92,15 @@ class Changes : public SharedServer {
                                                                 {"label", json::Object{{"name", "F"}}}}}});
     }
 
+    // Where "web" leads now, as the user is told it.
+    json::Value shown() { return parsed(json::to_text(*state().resolved.at("web").leadsTo)); }
+
+    std::string confirm_route(const json::Value& route) {
+        return call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}, {"route", route}});
+    }
+
+    std::string confirm_shown() { return confirm_route(shown()); }
+
     using Change = std::function<void()>;
     const Change unshare = [this] { call("agents_set_host_share", {{"hostId", "web"}}); };
     const Change block = [this] { call("agents_set_host_blocked", {{"hostId", "web"}, {"blocked", true}}); };
@@ -311,10 +320,6 @@ TEST_F(Changes, OfWhereAServerLeadsAreConfirmedOnlyAsTheUserSawThem) {
             "web",
             {.name = "web", .host = "10.0.0.1", .port = 22, .username = "ada", .jumpHostIds = {{"gate"}}});
     };
-    const auto confirm_route = [&](const json::Value& route) {
-        return call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}, {"route", route}});
-    };
-    const auto shown = [&] { return parsed(json::to_text(*state().resolved.at("web").leadsTo)); };
     lead_to("10.0.0.2");
     const auto seen = shown();
     EXPECT_EQ(member(seen.array()->front(), "hostname"), "10.0.0.2");
@@ -322,7 +327,7 @@ TEST_F(Changes, OfWhereAServerLeadsAreConfirmedOnlyAsTheUserSawThem) {
     EXPECT_TRUE(confirm_route(seen).contains("were changed again meanwhile"));
     share("web");
     EXPECT_TRUE(state().resolved.at("web").leadsElsewhere);
-    EXPECT_EQ(confirm_route(shown()), "[]");
+    EXPECT_EQ(confirm_shown(), "[]");
     EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
 }
 
@@ -338,6 +343,62 @@ TEST_F(Changes, OfWhereAServerLeadsAreNotConfirmedByABlockThatEnds) {
     call("agents_set_host_blocked", {{"hostId", "web"}, {"blocked", false}});
     put_web_into("f");
     EXPECT_TRUE(state().resolved.at("web").leadsElsewhere);
+}
+
+TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
+    // As the window tells it before it answers, when the user has signed in as root and had that remembered.
+    const auto remember = [&](const json::Value& user) {
+        const json::Object host{{"label", label("web")}, {"signsInAs", user}};
+        call("agents_set_tree", {{"tree", json::Object{{"hosts", json::Object{{"web", host}}}}}});
+    };
+    const auto waits = [&] { return state().resolved.at("web").leadsElsewhere.value_or(false); };
+    const std::string moved = "!" + std::string(ssh::destination_changed);
+    load_entry("root", vault::Identity{.label = "R", .username = "root", .password = SecureString("secret")});
+    EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"root")").starts_with("{"));
+    call("ssh_disconnect", {{"sessionId", "once"}});
+    const json::Object as_root{{"overrideIdentityId", "root"}};
+    *prepares_ = false;
+    auto running = start("touch ran");
+    auto asked = next(prepare_host_event);
+    remember("root");
+    reply(asked, as_root);
+    EXPECT_EQ(running.get(), moved);
+    running = start("touch ran");
+    asked = question();
+    EXPECT_EQ(member(asked, "reason"), "leadsElsewhere");
+    answer(asked, "deny");
+    running.get();
+    EXPECT_FALSE(exists("ran"));
+    confirm(); // an edit of the jump hosts confirms no other user
+    EXPECT_TRUE(waits());
+
+    EXPECT_EQ(confirm_shown(), "[]");
+    running = start("id -un");
+    reply(next(prepare_host_event), as_root);
+    EXPECT_TRUE(running.get().contains("root"));
+    remember(nullptr);
+    EXPECT_TRUE(waits());
+    load("web", server_.port(), {}, {}, "secret", "root"); // a login can also be kept in the host's record
+    EXPECT_FALSE(waits());
+
+    // Whoever signs in for an agent lets it work as that user.
+    for (const bool is_for_agent : {false, true}) {
+        load("web", server_.port());
+        remember("anna");
+        share("web", "full");
+        call("agents_set_host_share", {{"hostId", "web"}});
+        remember("anna");
+        share("web", "full");
+        EXPECT_FALSE(waits());
+        running = begin(agent_, "open_terminal", {{"server", "web"}});
+        asked = next(open_terminal_event);
+        const std::string session = is_for_agent ? "theirs" : "own";
+        connect("web", session, R"(,"overrideIdentityId":"root")");
+        remember("root");
+        reply(asked, json::Object{{"sessionId", session}, {"isSignedInForAgent", is_for_agent}});
+        EXPECT_EQ(running.get() == moved, !is_for_agent);
+        EXPECT_EQ(waits(), !is_for_agent);
+    }
 }
 
 TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
@@ -357,7 +418,7 @@ TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
     lead_to(server_.port() + 1);
     EXPECT_TRUE(leads_elsewhere());
 
-    confirm();
+    EXPECT_EQ(confirm_shown(), "[]");
     EXPECT_FALSE(leads_elsewhere());
     load_login("ada");
     EXPECT_FALSE(leads_elsewhere());

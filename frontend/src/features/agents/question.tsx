@@ -123,8 +123,8 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       )}
       {request.reason === 'leadsElsewhere' && (
         <Warning>
-          This server's address, login or jump hosts were changed since you shared it, and not on this device.
-          Agents must ask for everything until you confirm it: right-click the server › AI agent.
+          This server's address, login or jump hosts have changed since you shared it. Agents must ask for
+          everything until you confirm it: right-click the server › AI agent.
         </Warning>
       )}
       {/* Doesn't repeat the command: a long one would push the rest of this out of sight. */}

@@ -11,12 +11,14 @@ import { chosenIdentity, firstWithoutLogin, useLogins } from '../connecting/logi
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { withRecordsAlone } from '../records/lock'
 import { agentOf, agentTabs, forgetHandedOver } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { activateTab, closePane, closeTabs } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { terminalConnector } from '../terminal/connect'
 import { useScreens } from '../terminal/screens'
+import { tellTree } from './tree'
 
 const sessions = () => useSessionStore.getState()
 
@@ -59,6 +61,7 @@ async function prepareHost(host: Host) {
       `The user has not signed in to "${lacking.name}" for agents. Use open_terminal, which asks them.`,
     )
   const input = await connectInput(host, '', await chosenIdentity(host, true))
+  await tellTree() // it says as whom agents would sign in, and the back end decides whether they may
   const { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds } = input
   return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds }
 }
@@ -94,7 +97,11 @@ async function openTerminal(request: HostQuestion) {
       toast.info(`${agentName} waits for your sign-in to ${asked.host.name}`, {
         action: { label: 'Show', onClick: () => activateTab(tabId) },
       })
-    return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
+    const sessionId = await Promise.race([sessionOf(tabId), tooLate()])
+    const isSignedInForAgent = agentTabs.get(tabId)?.isSignedInForAgent
+    if (isSignedInForAgent) await withRecordsAlone(async () => {}) // a login that is to be remembered is being stored
+    await tellTree()
+    return { sessionId, isSignedInForAgent }
   })
   const tab = sessions().getTab(tabId)
   if (isTaken && tab?.sshSessionId) agentTabs.set(tabId, { agentName, sessionId: tab.sshSessionId })

@@ -159,8 +159,8 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
             </>
           ) : (
             <>
-              It leads to <Way route={route ?? []} /> now: its address, login or jump hosts were changed, and
-              not on this device.
+              It leads to <Way route={route ?? []} /> now: its address, login or jump hosts have changed since
+              you shared it.
             </>
           )}{' '}
           Agents must ask for everything here.

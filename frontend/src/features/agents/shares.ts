@@ -41,10 +41,13 @@ function hostShare(state: AgentsSnapshot, hostId: string): Share {
     : (own?.label ?? { name: 'A deleted server', hostname: '', port: 0 })
   const setBlocked = (blocked: boolean) =>
     applyChange(callCommand('agents_set_host_blocked', { hostId, blocked }))
-  const set = (rights?: Rights, route?: RouteStop[]) =>
-    applyChange(
+  const set = async (rights?: Rights, route?: RouteStop[]) => {
+    // Sharing a server confirms as whom agents sign in there, which the back end learns with the tree.
+    if (rights) await tellTree()
+    await applyChange(
       callCommand('agents_set_host_share', { hostId, share: rights ? { ...rights, label } : null, route }),
     )
+  }
   return {
     name: label.name,
     teamId: label.teamId,

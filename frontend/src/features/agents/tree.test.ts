@@ -11,6 +11,11 @@ import { shareOf } from './shares'
 import { useAgents } from './store'
 import { followTree, tellTree } from './tree'
 
+vi.mock('../hosts/remembered-logins', async original => ({
+  ...(await original<object>()),
+  rememberedLogins: async () => new Map(),
+}))
+
 const state = { folders: { f: {} }, hosts: {}, blockedHosts: [], treeLoaded: true }
 
 test('a host that was placed in another window is confirmed once this one has read it', async () => {

@@ -7,6 +7,7 @@ import { reportFailure, toast } from '@/ui/notices'
 import { isShared, teamOf, useTeamStore } from '../account/team-store'
 import { ownChangeListeners, type OwnChangeListener } from '../hosts/own-changes'
 import { folderPath } from '../hosts/folder-tree'
+import { rememberedLogins } from '../hosts/remembered-logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
@@ -43,12 +44,18 @@ export function expectHosts(hosts: readonly Host[]): Promise<void> {
 }
 
 /** The host as the tree has it, if it is in there. */
-function hostInTree(hosts: ReadonlyMap<string, Host>, id: string): TreeHost | undefined {
+function hostInTree(
+  hosts: ReadonlyMap<string, Host>,
+  id: string,
+  remembered?: ReadonlyMap<string, string>,
+): TreeHost | undefined {
   const host = hosts.get(id) && (expected.get(id) ?? hosts.get(id)!)
   return host && hasPort(host) && !isShared(host.teamId)
-    ? { label: hostLabel(host), folderId: host.folderId }
+    ? { label: hostLabel(host), folderId: host.folderId, signsInAs: userOf(remembered?.get(id)) }
     : undefined
 }
+
+const userOf = (identityId = '') => useVault.getState().entries.get(identityId)?.username || undefined
 
 /** The tree as JSON. Of 100,000 hosts it is put together bit by bit, so that the window doesn't stand still. */
 async function treeText(
@@ -56,6 +63,7 @@ async function treeText(
   folders: ReadonlyMap<string, Folder>,
 ): Promise<string> {
   const turn = takingTurns()
+  const remembered = await rememberedLogins()
   const membersOf = async <T>(records: Iterable<[string, T]>, inTree: (record: T, id: string) => unknown) => {
     const members: string[] = []
     for (const [id, record] of records) {
@@ -65,7 +73,7 @@ async function treeText(
     }
     return `{${members.join()}}`
   }
-  const hostTexts = await membersOf(hosts, (_, id) => hostInTree(hosts, id))
+  const hostTexts = await membersOf(hosts, (_, id) => hostInTree(hosts, id, remembered))
   const folderTexts = await membersOf(folders, ({ name, parentId, teamId }): TreeFolder => ({
     ...{ name, parentId, teamId },
   }))
@@ -203,8 +211,8 @@ export function followTree(): () => void {
     void readInOrder(async () => listener.placed(payload))
   })
 
-  // A share stays in force when this person changes where its server leads. After a change by somebody else, agents
-  // must ask for everything until this person confirms it.
+  // A share stays in force when this person has its server at another address or behind other jump hosts. After a
+  // change by somebody else, or for another user, agents must ask for everything until this person confirms it.
   const sharedThrough = (ids: Iterable<string>) => {
     const { hosts } = useHosts.getState()
     const changed = new Set(ids)

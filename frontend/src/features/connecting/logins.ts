@@ -11,7 +11,7 @@ import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { withRecords } from '../records/lock'
 import { find, pickSealed, seal } from '../records/records'
-import { agentOpening } from '../session/agent-tabs'
+import { agentOpening, agentTabs } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
 import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
@@ -113,6 +113,7 @@ export async function loadLogin(tabId: string, typed: Login): Promise<Login> {
   untried.delete(tabId)
   // Whoever lets an agent through a jump host hasn't let it work there.
   const isForAgents = agentOpening(tabId) !== undefined && typed.host.id === typed.target.id
+  if (isForAgents) agentTabs.get(tabId)!.isSignedInForAgent = true
   const identityId = await identityFor(typed, isForAgents)
   const login = typed.keep && !typed.storedIn ? { ...typed, identityId } : typed
   const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
