@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <deque>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <linux/openat2.h>
 #include <memory>
 #include <pwd.h>
@@ -130,6 +132,49 @@ Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mo
     return Descriptor(static_cast<int>(file));
 }
 
+Result<std::filesystem::path, IoError> follow_trusted_links(const std::filesystem::path& path) {
+    if (!path.is_absolute()) // none of the page's
+        return path;
+    std::filesystem::path at;
+    std::deque<std::filesystem::path> to_come(path.begin(), path.end());
+    for (int links_left = 40; !to_come.empty();) { // as in Linux
+        const auto piece = std::move(to_come.front());
+        to_come.pop_front();
+        if (piece == "..")
+            at = at.parent_path();
+        if (piece == ".." || piece == "." || piece.empty())
+            continue;
+        const auto next = at / piece;
+        const auto entry = own_status(next);
+        if (!entry || !S_ISLNK(entry->st_mode)) {
+            at = next;
+            continue;
+        }
+        if (links_left-- == 0)
+            return Fail(IoError::from_code(ELOOP));
+        std::error_code failed;
+        const auto target = std::filesystem::read_symlink(next, failed);
+        if (failed)
+            return Fail(IoError::from_code(failed.value()));
+        struct stat end;
+        const bool is_trusted = entry->st_uid == 0 || entry->st_uid == ::geteuid() ||
+                                (::stat((at / target).c_str(), &end) == 0 && end.st_uid == entry->st_uid);
+        if (!is_trusted)
+            return Fail(IoError{ELOOP, fmt::format("{} is another account's link to what is not its own: {}",
+                                                   next.native(), target.native())});
+        to_come.insert(to_come.begin(), target.begin(), target.end());
+    }
+    return at;
+}
+
+Result<Descriptor, IoError> open_where_listed(const std::filesystem::path& path, int flags,
+                                              mode_t permissions) {
+    Descriptor file = open_through_no_link(path, flags, permissions);
+    if (!file)
+        return Fail(errno == ELOOP ? IoError{ELOOP, std::string(folder_moved)} : IoError::last());
+    return file;
+}
+
 Result<struct stat, IoError> HeldEntry::status() const {
     return status_at(folder.get(), name.c_str());
 }
@@ -139,10 +184,7 @@ Result<HeldEntry, IoError> hold(const std::filesystem::path& path) {
     if (!path.has_filename()) // "/" is in no folder
         return Fail(IoError::from_code(path.empty() ? ENOENT : EBUSY));
     const auto above = path.has_parent_path() ? path.parent_path() : ".";
-    Descriptor folder = open_through_no_link(above, O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (!folder)
-        return Fail(errno == ELOOP ? IoError{ELOOP, std::string(folder_moved)} : IoError::last());
-    return HeldEntry{std::move(folder), path.filename()};
+    return HeldEntry{TRY(open_where_listed(above, O_PATH | O_DIRECTORY | O_CLOEXEC)), path.filename()};
 }
 
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {

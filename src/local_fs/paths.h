@@ -37,6 +37,15 @@ Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path)
 // another account may be able to change since it was looked at.
 Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mode_t permissions = 0);
 
+// Where a file is to be written that lies behind links. They are followed as far as the user, root or the
+// owner of what they lead to has made them: another account that can change a folder on the path could have
+// put one there since the file was opened. What is missing at the path's end stays as it is.
+Result<std::filesystem::path, IoError> follow_trusted_links(const std::filesystem::path& path);
+
+// The same as open_through_no_link, with a reason for the user if a link is on the path.
+Result<Descriptor, IoError> open_where_listed(const std::filesystem::path& path, int flags,
+                                              mode_t permissions = 0);
+
 // An entry as a name in its open folder. Another account that can change a folder on the path may put a link
 // in its place after the user has seen what is there, and the entry of the same name elsewhere must stay.
 struct HeldEntry {
