@@ -6,6 +6,7 @@
 #include "utils/folder_deletion.h"
 #include "utils/text.h"
 
+#include <algorithm>
 #include <deque>
 
 namespace velith::sftp {
@@ -51,9 +52,13 @@ class TreeRemoval {
             const auto folders = TRY(remove_files_in(path));
             to_visit.insert(to_visit.end(), folders.rbegin(), folders.rend());
         }
+        // The deepest come last, and those in one folder stand together, so that each folder is opened once.
+        std::ranges::sort(visited, {}, [](const std::string& path) {
+            return std::pair(std::ranges::count(path, '/'), std::string_view(path));
+        });
         for (; !visited.empty(); visited.pop_back()) {
             const auto& path = visited.back();
-            TRY(gone(path, step(sftp_.remove_dir(path), operation, "Failed to remove directory")));
+            TRY(gone(path, step(within_->remove_dir(path), operation, "Failed to remove directory")));
             log::debug("[SFTP] delete: Successfully removed directory {}", path);
         }
         log::debug("[SFTP] delete: Successfully removed directory tree {}", root_);

@@ -93,6 +93,23 @@ TEST_F(Deleting, StaysInItsFolderWhoeverPutsALinkInItsPlace) {
     }
 }
 
+TEST_F(Deleting, TakesNoEmptyFolderElsewhere) {
+    fs::create_directories(path("target/inner"));
+    fs::create_directories(path("tree/middle/inner"));
+    ScriptedSftpServer server([&](SftpRequest& request) {
+        if (request.type == PacketType::rmdir && fs::is_directory(path("tree/middle/inner")) &&
+            !fs::is_symlink(path("tree/middle"))) {
+            fs::rename(path("tree/middle"), path("moved"));
+            fs::create_directory_symlink(path("target"), path("tree/middle"));
+        }
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_NE(remove("tree"), "null");
+    EXPECT_TRUE(tree().contains("target/inner"));
+    EXPECT_FALSE(tree().contains("moved/inner"));
+}
+
 TEST_F(Deleting, AFailureHalfWayNamesItsCauseAndLeavesTheRest) {
     plant("tree/gone");
     plant("tree/locked/stays");
