@@ -123,10 +123,7 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
                 return Fail(senseless_answer()); // else the link would seem to lead to its own folder
             const auto end = TRY(
                 follow(target.starts_with('/') ? target : remote_child_path(at.path, target), walk, stop));
-            const auto& owner = next.attributes.owner;
-            if (!walk.takes_any_link &&
-                (!owner || (owner->uid != 0 && owner->uid != person_ &&
-                            (!end.attributes.owner || owner->uid != end.attributes.owner->uid))))
+            if (!walk.takes_any_link && !TRY(may_lead(next.attributes.owner, end.attributes.owner, stop)))
                 return Fail(diverted(text::without_controls(
                     fmt::format("{} does not follow another account's link to what is not its own. {} "
                                 "leads to {}: use that path.",
@@ -137,6 +134,21 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
         at = std::move(next);
     }
     return at;
+}
+
+// Whether a link of this owner may lead to what has that one.
+Answer<bool> PathGuard::may_lead(const std::optional<Attributes::Owner>& link,
+                                 const std::optional<Attributes::Owner>& target,
+                                 const std::stop_token& stop) {
+    if (!link)
+        return false;
+    if (link->uid == 0 || link->uid == person_ || (target && link->uid == target->uid))
+        return true;
+    if (person_)
+        return false;
+    // The server doesn't say who has signed in. But it starts in their home, or in a folder of root's.
+    const auto home = TRY(lstat(TRY(absolute(".", stop)), stop));
+    return home.owner && home.owner->uid == link->uid;
 }
 
 Answer<std::string> PathGuard::follow(const std::string& path, const std::stop_token& stop) {

@@ -114,6 +114,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     // Whether this host can't tell what is open, so that any client but root's does without.
     bool does_without(const std::string& path, const std::stop_token& stop);
     Answer<Target> follow(const std::string& path, Walk& walk, const std::stop_token& stop);
+    Answer<bool> may_lead(const std::optional<Attributes::Owner>& link,
+                          const std::optional<Attributes::Owner>& target, const std::stop_token& stop);
     Answer<std::string> absolute(const std::string& path, const std::stop_token& stop);
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
 

@@ -417,6 +417,20 @@ TEST_F(Folders, AnUploadGoesOnBehindTheUsersOwnLinks) {
     ::lchown((there_ / "site/logs").c_str(), 1001, 1001);
     const auto refused = enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {});
     EXPECT_TRUE(refused.error().display().contains("another account's link")) << refused.error().display();
+
+    // For its owner the same link is as good as ~/www that leads to root's /var/www.
+    create_directory(there_ / "home");
+    ASSERT_EQ(::chown((there_ / "home").c_str(), 1001, 1001), 0);
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::realpath || request.subject() != ".")
+            return std::nullopt;
+        return request.names({{there_ / "home"}});
+    });
+    open_session("owner", server.client());
+    put(here_ / "more/logs/deep/second", "new");
+    ASSERT_TRUE(enqueue_directory_upload(queue_, {"owner", here_ / "more", there_ / "site"}, {}));
+    await_all(queue_);
+    EXPECT_EQ(content_of(there_ / "disk/deep/second"), "new");
 }
 
 TEST_F(Folders, AnUploadOpensAFolderOnceForAllOfItsFiles) {
