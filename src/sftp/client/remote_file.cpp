@@ -49,7 +49,7 @@ class RemoteFile::State {
     void require_whole() { is_required_whole_ = true; }
 
     void start_at(std::uint64_t offset) {
-        offset_ = offset;
+        offset_ = start_ = offset;
         expect_size(expected_size_); // raises it to the offset, or read_ahead() would request nothing
     }
 
@@ -208,6 +208,10 @@ class RemoteFile::State {
     Answer<void> accept_end(std::uint64_t end, const std::stop_token& stop) {
         if (!is_required_whole_ || end >= named_size_ || named_size_ == unknown_size)
             return {};
+        // An earlier try has got all up to here, and nothing came behind it this time either: some network
+        // drives name a wrong size.
+        if (start_ > 0 && end == start_)
+            return {};
         const auto now = TRY(exchange_->call(make_packet(PacketType::fstat, handle_), stop)).attributes();
         const auto size = now && now->size ? *now->size : named_size_;
         if (end >= size || TRY(is_made_up_by_the_system(stop)))
@@ -236,6 +240,7 @@ class RemoteFile::State {
     Pace pace_;
     std::list<Piece> pieces_; // in the order of their offsets
     std::size_t under_way_ = 0;
+    std::uint64_t start_ = 0;
     std::uint64_t offset_ = 0; // of the next piece
 
     bool is_required_whole_ = false;

@@ -271,6 +271,10 @@ TEST_F(Transfers, AFileThatTheServerEndsTooEarlyIsNotDone) {
     put(here_ / "a", "old");
     EXPECT_EQ(run(job("old", Download, "a", ConflictPolicy::Overwrite, "e")), "failed: IO error: " + reason);
     EXPECT_EQ(content_of(here_ / "a"), "old");
+    // Some network drives name a wrong size, and their files must be had all the same.
+    ASSERT_TRUE(queue_.retry_job("old"));
+    EXPECT_EQ(outcome("old"), "completed");
+    EXPECT_EQ(content_of(here_ / "a"), std::string(given, 'x'));
     EXPECT_EQ(call("sftp_read_file", {{"sessionId", "e"}, {"path", there_ / "a"}}),
               "Failed to read file: IO error: Failed to read chunk: " + reason);
 }
