@@ -526,9 +526,9 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
     } else {
         if (half && half->written_path != run.job.localPath)
             ::unlink(half->written_path.c_str());
-        // As for an upload, the file may be its own target. If this fails, so will the reading below.
+        // As for an upload, the file may be its own target.
         if (!found_nothing)
-            (void)source.fetch_start(run.stalled);
+            TRY(logged(source.fetch_start(run.stalled), in_download, "Failed to read remote file"));
         target = TRY(create_download_target(run, found_nothing));
     }
     run.report_kept(transferred);
