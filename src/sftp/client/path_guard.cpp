@@ -244,26 +244,23 @@ bool PathGuard::does_without(const std::string& path, const std::stop_token& sto
 Answer<PathGuard::ChangedFile> PathGuard::open_and_change(const std::string& path, const Opening& harmless,
                                                           const Opening& changing,
                                                           const std::stop_token& stop) {
-    std::optional opened = open_meant(ask_where(harmless(path)), path, harmless, stop);
-    auto way = path;
-    if (*opened) {
-        way = (*opened)->way;
-    } else {
-        // Some servers that keep no real files know only openings that replace one.
-        const auto& error = opened->error();
-        const bool may_differ = error.kind == SftpError::Kind::status && !error.is(StatusCode::no_such_file);
-        if (!may_differ || !does_without(path, stop))
-            return Fail(error);
-    }
+    const auto change = [&](const std::string& at) -> Answer<ChangedFile> {
+        return ChangedFile{TRY(TRY(exchange_->call(changing(at), stop)).handle()), {}};
+    };
+    // There a look beforehand would show nothing, and take a round trip for each file.
+    if (does_without(path, stop))
+        return change(path);
+    std::optional opened(TRY(open_meant(ask_where(harmless(path)), path, harmless, stop)));
+    const auto way = opened->way;
     // Some servers let a file be open for writing only once.
-    if (!*opened || !(*opened)->real_path.starts_with('/'))
+    if (!opened->real_path.starts_with('/')) {
         opened.reset();
+        return change(way);
+    }
     auto changed = exchange_->ask(changing(way));
-    if (!opened)
-        return ChangedFile{TRY(TRY(std::move(changed).take(stop)).handle()), {}};
     // Some servers set a file's date by the name that it was opened with. That of the second opening is a
     // descriptor's, whose number is soon another file's.
-    return ChangedFile{TRY(TRY(std::move((*opened)->request).take(stop)).handle()),
+    return ChangedFile{TRY(TRY(std::move(opened->request).take(stop)).handle()),
                        [changed = std::move(changed)](const std::stop_token& until) mutable -> Answer<void> {
                            (void)TRY(TRY(changed.wait(until))->handle());
                            return {};

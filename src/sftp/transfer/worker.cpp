@@ -187,9 +187,9 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         else
             uploader = {};
         auto ending = run_watched(run, job_id, stall_limit.time);
+        // Its folder may have been deleted and made again, and the next file needs the new one.
         if (ending.status == JobStatus::Failed)
-            uploader =
-                {}; // its folder may have been deleted and made again, and the next file needs the new one
+            uploader = {};
         if (on_completed && ending.status == JobStatus::Completed)
             on_completed(*run->session_client);
         record(*queue->lock(), job_id, std::move(ending));

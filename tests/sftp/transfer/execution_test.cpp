@@ -139,6 +139,28 @@ TEST_F(Transfers, AServerThatSetsNothingOfAnOpenFileGetsItsFilesAllTheSame) {
     }
 }
 
+// As on macOS, or where people are shut into a folder.
+TEST_F(Transfers, AServerThatCannotTellWhatIsOpenTakesNoLongerForEachFile) {
+    std::atomic<int> opened_to_write = 0;
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        constexpr std::uint32_t write = 2;
+        auto fields = request.fields();
+        if (request.type == PacketType::open && !fields.text().empty() &&
+            fields.number<std::uint32_t>() & write)
+            ++opened_to_write;
+        return request.type == PacketType::readlink ? std::optional(request.status(StatusCode::no_such_file))
+                                                    : std::nullopt;
+    });
+    open_session("m", server.client());
+    for (const std::string name : {"a", "b", "c"}) {
+        put(here_ / name, "new");
+        put(there_ / name, "the old one");
+        EXPECT_EQ(run(job(name, Upload, name, ConflictPolicy::Overwrite, "m")), "completed");
+        EXPECT_EQ(content_of(there_ / name), "new");
+    }
+    EXPECT_EQ(opened_to_write, 3);
+}
+
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     std::optional<std::uint64_t> size_after;
     queue_.on_upload([&](const TransferJob& upload) {
