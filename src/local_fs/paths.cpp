@@ -9,7 +9,6 @@
 #include <cstdlib>
 #include <deque>
 #include <fcntl.h>
-#include <fmt/format.h>
 #include <linux/openat2.h>
 #include <memory>
 #include <pwd.h>
@@ -160,8 +159,8 @@ Result<std::filesystem::path, IoError> follow_trusted_links(const std::filesyste
         const bool is_trusted = entry->st_uid == 0 || entry->st_uid == ::geteuid() ||
                                 (::stat((at / target).c_str(), &end) == 0 && end.st_uid == entry->st_uid);
         if (!is_trusted)
-            return Fail(IoError{ELOOP, fmt::format("{} is another account's link to what is not its own: {}",
-                                                   next.native(), target.native())});
+            return Fail(IoError{ELOOP, refusal_of_foreign_link("velith", next.native(),
+                                                               (at / target).lexically_normal().native())});
         to_come.insert(to_come.begin(), target.begin(), target.end());
     }
     return at;

@@ -25,6 +25,13 @@ inline constexpr std::string_view folder_moved = "The folder is not where it was
                                                  "something on its path was replaced by a link. List it "
                                                  "again, then try again.";
 
+inline std::string refusal_of_foreign_link(std::string_view who, std::string_view link,
+                                           std::string_view target) {
+    return fmt::format("{} does not follow another account's link to what is not its own. {} leads to {}: "
+                       "use that path.",
+                       who, link, target);
+}
+
 // "rwxr-xr-x" for 0755, and "rwxr-sr-x" for 02755, as ls has it.
 inline std::string format_permissions_unix(std::uint32_t mode) {
     std::string text = "rwxrwxrwx";

@@ -71,12 +71,13 @@ TEST_F(LocalTextFiles, AreNotWrittenThroughSomebodyElsesLink) {
         ASSERT_EQ(::lchown(path(name).c_str(), owner, owner), 0);
     };
     const auto refusal = [&](const std::string& name, const std::string& target) {
-        return quoted("Failed to write file: " + path(name) +
-                      " is another account's link to what is not its own: " + target);
+        return quoted("Failed to write file: velith does not follow another account's link to what is not "
+                      "its own. " +
+                      path(name) + " leads to " + path(target) + ": use that path.");
     };
     put("home/file", "kept");
-    link("../home/file", "shared", 1001);
-    EXPECT_EQ(write(path("shared"), "theirs"), refusal("shared", "../home/file"));
+    link("./home/file", "shared", 1001);
+    EXPECT_EQ(write(path("shared"), "theirs"), refusal("shared", "home/file"));
     link("home", "shared", 1001);
     link("shared", "own", 0);
     for (const auto* name : {"shared/file", "own/file", "shared/new/file"})

@@ -125,9 +125,7 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
                 follow(target.starts_with('/') ? target : remote_child_path(at.path, target), walk, stop));
             if (!walk.takes_any_link && !TRY(may_lead(next.attributes.owner, end.attributes.owner, stop)))
                 return Fail(diverted(text::without_controls(
-                    fmt::format("{} does not follow another account's link to what is not its own. {} "
-                                "leads to {}: use that path.",
-                                person_ ? "As root, velith" : "velith", next.path, end.path),
+                    refusal_of_foreign_link(person_ ? "As root, velith" : "velith", next.path, end.path),
                     longest_shown)));
             next = end;
         }
