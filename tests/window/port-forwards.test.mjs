@@ -17,8 +17,10 @@ import {
   pick,
   pointer,
   press,
+  shows,
   storeHost,
   stripIs,
+  write,
 } from './person.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { startServer } from './server.mjs'
@@ -254,6 +256,41 @@ test("running forwards move to their host's new address only when the person say
   await window.click('button', 'Stop office')
   await window.seesNoMore('office leads to') // no forward is left that could move
   await closePopover()
+})
+
+test('a question about forwards takes no keys from a terminal', async () => {
+  const till = await startLine(server)
+  const id = await storeHost(window, till, 'till', {
+    authType: 'password',
+    password: 'secret',
+    sshKeyId: undefined,
+    portForwards: forwards('sticky'),
+  })
+  const userId = await window.call('km_get_user_id')
+  await changeSetting(window, 'tunnelStickToSessionByUser', { [userId]: { [id]: ['sticky'] } })
+  await window.reload()
+  await pick(window, 'till')
+  await window.sees('Trust this server?')
+  till.hold()
+  await window.click('button', 'Trust and connect')
+  await until(() => till.connections === 2) // the second is the forward's
+  await hasPrompt(window, 'till')
+  server.changePassword('changed')
+  write('echo ')
+  till.release()
+  await until(async () => {
+    write('x')
+    return (await popover()).includes('Sign in to till')
+  })
+  enter(' unasked')
+  await shows(window, 'x unasked')
+  await focusIsOn(window, 'Password')
+  enter('changed')
+  await window.click('button', 'Trust and connect')
+  await leads(ports.sticky)
+  server.changePassword('secret')
+  press('ctrl+shift+w')
+  await stripIs(window)
 })
 
 test('a host without a login asks for one, and for its key', async () => {

@@ -2,11 +2,10 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 
 import { callCommand, emitEventTo } from '@/bridge'
 import { Button } from '@/ui/button'
-import { DialogTitle, DialogWindow } from '@/ui/dialog'
 import { reportFailure } from '@/ui/notices'
 import { RootMark } from '@/ui/root-mark'
 
-import { LoginCard } from '@/features/connecting/login-card'
+import { LoginDialog } from '@/features/connecting/login-dialog'
 import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { elevateEditors } from '@/features/files/privilege'
@@ -173,21 +172,11 @@ function ReconnectAlone({ tab }: { tab: Tab }) {
         Reconnect
       </Button>
       {asked && (
-        <DialogWindow
-          open
-          onOpenChange={giveUp}
-          aria-describedby={undefined}
-          className="w-100 flex-col gap-4 p-6"
-        >
-          <DialogTitle>
-            Sign in to <bdi>{asked.host.name}</bdi>
-          </DialogTitle>
-          <LoginCard
-            asked={asked}
-            onSignIn={login => attempt(editorConnector.signIn(tab.id, login))}
-            onCancel={giveUp}
-          />
-        </DialogWindow>
+        <LoginDialog
+          asked={asked}
+          onSignIn={login => attempt(editorConnector.signIn(tab.id, login))}
+          onCancel={giveUp}
+        />
       )}
     </>
   )

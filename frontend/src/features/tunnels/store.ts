@@ -59,16 +59,23 @@ interface Request {
   mayMove?: boolean
 }
 
+/** A start of forwards that waits for somebody to say with what to sign in. */
+interface Waiting {
+  id: string
+  request: Request
+  asked: Asked
+}
+
 interface Tunnels {
   /** The hosts with forwards, as the back end listed them last. */
   running: HostTunnels[]
   /** The hosts that have been used for forwards, by their ids. They stay until they are removed. */
   used: Record<string, Outcome>
-  /** A start of forwards that waits for somebody to say with what to sign in. */
-  waiting: { request: Request; asked: Asked } | undefined
+  /** The starts that wait for a sign-in. The person is asked about the first. */
+  waiting: readonly Waiting[]
 }
 
-const nothing: Tunnels = { running: [], used: {}, waiting: undefined }
+const nothing: Tunnels = { running: [], used: {}, waiting: [] }
 
 export const useTunnels = create<Tunnels>(() => nothing)
 
@@ -206,9 +213,9 @@ export const reconnectHost = (host: Host) => void start(host, { forwards: [] })
 
 /** Goes on with the start of forwards that waits for this login. Without a login that start is dropped. */
 export function answerLogin(login: Login | undefined) {
-  const { waiting } = useTunnels.getState()
-  set({ waiting: undefined })
-  if (waiting && login) void start(login.target, waiting.request, login)
+  const [answered, ...waiting] = useTunnels.getState().waiting
+  set({ waiting })
+  if (answered && login) void start(login.target, answered.request, login)
 }
 
 /** True when the host was reached. What went wrong shows at the host in the list, and in a notice. */
@@ -216,8 +223,10 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
   const destination = addressesTo(host, useHosts.getState().hosts)
   const request = { destination, mayMove: false, ...wanted }
   const connectionId = crypto.randomUUID()
-  const askForLogin = async (about: Question) =>
-    set({ waiting: { request, asked: await questionFor(about) } })
+  const askForLogin = async (about: Question) => {
+    const question = { id: connectionId, request, asked: await questionFor(about) }
+    set(({ waiting }) => ({ waiting: [...waiting, question] }))
+  }
   const isOther = ({ id }: ForwardFailure) => !request.forwards.some(forward => forward.id === id)
   const otherFailures = () => memberOf(useTunnels.getState().used, host.id)?.failed.filter(isOther) ?? []
   noteOutcome(host.id, { failed: otherFailures() })

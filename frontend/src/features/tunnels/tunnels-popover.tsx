@@ -2,17 +2,17 @@ import { ArrowRightLeft, CircleAlert } from 'lucide-react'
 
 import { useSubscription } from '@/bridge'
 import { Button } from '@/ui/button'
-import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 import { Popover } from '@/ui/popover'
 import { counted } from '@/ui/words'
 
-import { LoginCard } from '../connecting/login-card'
+import { LoginDialog } from '../connecting/login-dialog'
 import { HostForwards } from './host-forwards'
 import { answerLogin, followTunnels, stopHost, useTunnels } from './store'
 
 /** Stands in the title bar once a host has been used for forwards. */
 export function TunnelsPopover() {
-  const { running, used } = useTunnels()
+  const { running, used, waiting } = useTunnels()
+  const [question] = waiting
   useSubscription(followTunnels, [])
   const hostIds = Object.keys(used)
   if (hostIds.length === 0) return null
@@ -58,34 +58,14 @@ export function TunnelsPopover() {
           ))}
         </div>
       </Popover>
-      <LoginDialog />
+      {question && (
+        <LoginDialog
+          key={question.id} // what was typed for one host must not stand in the question about the next
+          asked={question.asked}
+          onSignIn={answerLogin}
+          onCancel={() => answerLogin(undefined)}
+        />
+      )}
     </>
-  )
-}
-
-/** Asks for the login that a start of forwards lacks, as those have no pane in which to ask. */
-function LoginDialog() {
-  const waiting = useTunnels(({ waiting }) => waiting)
-  if (!waiting) return null
-  const cancel = () => answerLogin(undefined)
-  return (
-    <DialogWindow
-      open
-      onOpenChange={cancel}
-      aria-describedby={undefined}
-      onOpenAutoFocus={event => {
-        event.preventDefault()
-        ;(event.target as Element).querySelector<HTMLElement>('[data-pane-focus]')?.focus()
-      }}
-      className="w-120 flex-col gap-4 overflow-y-auto px-6 py-5"
-    >
-      <header className="flex items-start justify-between gap-2">
-        <DialogTitle>
-          Sign in to <bdi>{waiting.asked.host.name}</bdi>
-        </DialogTitle>
-        <DialogClose />
-      </header>
-      <LoginCard asked={waiting.asked} onSignIn={answerLogin} onCancel={cancel} />
-    </DialogWindow>
   )
 }

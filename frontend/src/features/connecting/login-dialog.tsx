@@ -1,0 +1,49 @@
+import { useEffect, useRef } from 'react'
+
+import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
+
+import { useQuietKeys } from '../prompts/quiet-keys'
+import { LoginCard } from './login-card'
+import type { Asked, Login } from './logins'
+
+/**
+ * Asks with what to sign in where no pane can ask. A server can refuse a login at any time, and somebody may be typing
+ * into a terminal by then: what they type there must not go to that server as a password. So the dialog takes the keys
+ * only once they have paused.
+ */
+export function LoginDialog({
+  asked,
+  onSignIn,
+  onCancel,
+}: {
+  asked: Asked
+  onSignIn: (login: Login) => void
+  onCancel: () => void
+}) {
+  const card = useRef<HTMLDivElement>(null)
+  const isQuiet = useQuietKeys()
+  useEffect(() => {
+    if (isQuiet && !card.current!.contains(document.activeElement))
+      card.current!.querySelector<HTMLElement>('[data-pane-focus]')?.focus()
+  }, [isQuiet])
+  return (
+    <DialogWindow
+      open
+      takesKeys={isQuiet}
+      onOpenChange={() => isQuiet && onCancel()}
+      aria-describedby={undefined}
+      onOpenAutoFocus={event => event.preventDefault()}
+      className="w-120 flex-col gap-4 overflow-y-auto px-6 py-5"
+    >
+      <header className="flex items-start justify-between gap-2">
+        <DialogTitle>
+          Sign in to <bdi>{asked.host.name}</bdi>
+        </DialogTitle>
+        <DialogClose />
+      </header>
+      <div ref={card}>
+        <LoginCard asked={asked} onSignIn={onSignIn} onCancel={onCancel} />
+      </div>
+    </DialogWindow>
+  )
+}
