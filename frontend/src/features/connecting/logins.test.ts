@@ -22,8 +22,15 @@ const typedFor = (host: Host) => ({
 const about = (host: Host) => ({ host, target: host })
 const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]) })
 
+/** Whose login the back end has loaded for the host. Another window may have typed it. */
+let loadedUser: string
+
 beforeEach(() => {
-  fakeShell(command => (command === 'km_create_vault_entry' ? {} : { rows: [] }))
+  loadedUser = 'ada'
+  fakeShell(command => {
+    if (command === 'vm_get_entry_data') return { metadata: { username: loadedUser } }
+    return command === 'km_create_vault_entry' ? {} : { rows: [] }
+  })
   useAccount.setState({ account: { userId: 'u' } as never })
   put(host)
 })
@@ -40,6 +47,13 @@ test('what was typed for a host is forgotten when its address or login changes',
   expect(await chosenIdentity(changed)).toBeUndefined()
   await expect(identityFor(typed)).rejects.toThrow('was changed meanwhile')
   put(host)
+  expect(await chosenIdentity(host)).toBeUndefined()
+})
+
+test("another window's login for the same host is not taken for the one that was typed here", async () => {
+  await identityFor(typedFor(host))
+  expect(await chosenIdentity(host)).toBe('once:web')
+  loadedUser = 'root'
   expect(await chosenIdentity(host)).toBeUndefined()
 })
 

@@ -152,18 +152,18 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
  */
 export async function chosenIdentity(host: Host, isForAgent = false): Promise<string | undefined> {
   const typed = forNow.get(host.id)
-  if (!typed || typed.loginDigest !== host.loginDigest) return rememberedLogin(host)
-  const mayServe = !isForAgent || (await mayServeAgents(host, typed))
+  if (!typed || typed.loginDigest !== host.loginDigest || !(await isLoaded(host, typed)))
+    return rememberedLogin(host)
+  const mayServe = !isForAgent || typed.isForAgents || typed.username === (await usualUser(host))
   return mayServe ? typed.identityId : rememberedLogin(host)
 }
 
-async function mayServeAgents(
-  host: Host,
-  { identityId, username, isForAgents }: LoginForNow,
-): Promise<boolean> {
-  if (!isForAgents && username !== (await usualUser(host))) return false
-  if (identityId !== onceId(host.id)) return true
-  // Another window loads what is typed there under the same id.
+/**
+ * Whether the back end still has what was typed here. Another window loads what is typed there under the same id: whoever
+ * signed in as anna in this one must not come in as root because of that.
+ */
+async function isLoaded({ id }: Host, { identityId, username }: LoginForNow): Promise<boolean> {
+  if (identityId !== onceId(id)) return true
   const loaded = callCommand('vm_get_entry_data', { entryId: identityId, includeSensitive: false })
   return loaded.then(
     ({ metadata }) => metadata.username === username,
