@@ -5,6 +5,7 @@ import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
 
 import { addressText } from '../hosts/address'
+import { useHosts } from '../hosts/store'
 import { useVault } from '../records/vault-store'
 import { AskingAgent } from './asking-agent'
 import { PromptDialog } from './prompt-dialog'
@@ -25,6 +26,8 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
     identityId,
   } = prompt.key
   const identity = useVault(({ entries }) => (identityId ? entries.get(identityId)?.label : undefined))
+  // A teammate can have written the key of another server into a team's record.
+  const isOwn = useHosts(({ hosts }) => !hosts.get(hostId)?.teamId)
   const isChanged = kind === 'changed'
   const titles = {
     firstUse: 'Trust this server?',
@@ -68,7 +71,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
           <ShieldAlert size={16} className="mt-0.5 shrink-0 text-destructive-mark" aria-hidden />
           The server was set up anew, or someone is between you and it. Ask whoever runs it.
         </p>
-      ) : kind === 'credential' && expected === fingerprint ? (
+      ) : kind === 'credential' && isOwn && expected === fingerprint ? (
         <p className="flex gap-2 text-muted-foreground">
           <ShieldCheck size={16} className="mt-0.5 shrink-0" aria-hidden />
           The server has the same key as before. Only the sign-in is new here.
