@@ -6,15 +6,38 @@
 
 namespace velith::ssh::known_hosts {
 
-std::optional<std::string> KnownHosts::expected_fingerprint(const std::string& endpoint,
-                                                            const std::optional<std::string>& synced) const {
-    const auto pin = pins.find(endpoint);
-    return pin == pins.end() ? synced : pin->second.fingerprint;
+static const Pin* find_pin(const KnownHosts& known, const std::string& endpoint, const std::string& way) {
+    if (const auto own = known.pins_by_way.find(way); own != known.pins_by_way.end())
+        if (const auto pin = own->second.find(endpoint); pin != own->second.end())
+            return &pin->second;
+    const auto pin = known.pins.find(endpoint);
+    return pin == known.pins.end() ? nullptr : &pin->second;
 }
 
-bool KnownHosts::is_confirmed(const std::string& endpoint, std::string_view fingerprint) const {
-    const auto pin = pins.find(endpoint);
-    return pin != pins.end() && pin->second.confirmed && pin->second.fingerprint == fingerprint;
+std::optional<std::string> KnownHosts::expected_fingerprint(const std::string& endpoint,
+                                                            const std::optional<std::string>& synced,
+                                                            const std::string& way) const {
+    const auto* pin = find_pin(*this, endpoint, way);
+    return pin ? pin->fingerprint : synced;
+}
+
+bool KnownHosts::is_confirmed(const std::string& endpoint, std::string_view fingerprint,
+                              const std::string& way) const {
+    const auto* pin = find_pin(*this, endpoint, way);
+    return pin && pin->confirmed && pin->fingerprint == fingerprint;
+}
+
+void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint,
+                         const std::string& way) {
+    pins[endpoint] = {fingerprint, true};
+    if (!way.empty())
+        pins_by_way[way][endpoint] = {fingerprint, true};
+}
+
+void KnownHosts::note(const std::string& endpoint, const std::string& fingerprint, const std::string& way) {
+    pins.try_emplace(endpoint, fingerprint, false);
+    if (!way.empty())
+        pins_by_way[way].try_emplace(endpoint, fingerprint, false);
 }
 
 CredentialCheck KnownHosts::check_credential(std::string_view host_id, std::string_view identity_id,
@@ -39,7 +62,10 @@ void KnownHosts::approve(Approval approval) {
 
 bool KnownHosts::forget(std::string_view hostname, std::uint16_t port) {
     const auto forgotten = endpoint(hostname, port);
-    const auto pins_gone = pins.erase(forgotten);
+    auto pins_gone = pins.erase(forgotten);
+    for (auto& [way, own] : pins_by_way)
+        pins_gone += own.erase(forgotten);
+    std::erase_if(pins_by_way, [](const auto& way) { return way.second.empty(); });
     const auto approvals_gone =
         std::erase_if(approvals, [&](const Approval& approval) { return approval.endpoint == forgotten; });
     return pins_gone + approvals_gone > 0;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "utils/json_text.h"
+
 #include <boost/describe/class.hpp>
 #include <cstdint>
 #include <map>
@@ -35,13 +37,25 @@ enum class CredentialCheck : std::uint8_t { none, other_endpoint, other_fingerpr
 
 // What one account trusts on this device.
 struct KnownHosts {
-    std::map<std::string, Pin> pins; // by endpoint
+    using Pins = std::map<std::string, Pin>; // by endpoint
+
+    Pins pins;
     std::vector<Approval> approvals;
 
-    // A pin takes precedence over the fingerprint that came with the synced host record.
+    // The same for each way through jump hosts, by which one address can lead to another machine. `pins` has
+    // the latest of all ways, for those that have none yet.
+    json::OmittedWhenEmpty<std::map<std::string, Pins>> pins_by_way = {};
+
+    // A pin takes precedence over the fingerprint that came with the synced host record. `way` is empty
+    // without jump hosts.
     std::optional<std::string> expected_fingerprint(const std::string& endpoint,
-                                                    const std::optional<std::string>& synced) const;
-    bool is_confirmed(const std::string& endpoint, std::string_view fingerprint) const;
+                                                    const std::optional<std::string>& synced,
+                                                    const std::string& way = "") const;
+    bool is_confirmed(const std::string& endpoint, std::string_view fingerprint,
+                      const std::string& way = "") const;
+    void confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way);
+    // Leaves what is known already.
+    void note(const std::string& endpoint, const std::string& fingerprint, const std::string& way);
     CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,
                                      std::string_view endpoint, std::string_view fingerprint) const;
     // Replaces an earlier approval for the same host and identity.
@@ -51,6 +65,6 @@ struct KnownHosts {
 
     bool operator==(const KnownHosts&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals))
+BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals, pins_by_way))
 
 } // namespace velith::ssh::known_hosts

@@ -75,9 +75,9 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
     const auto endpoint = known_hosts::endpoint(host.hostname, host.port);
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
         if (judgement.decision == Decision::ask)
-            known.pins[endpoint] = {key.fingerprint, true};
+            known.confirm(endpoint, key.fingerprint, host.way);
         else // what the user has confirmed for another connection meanwhile stays
-            known.pins.try_emplace(endpoint, key.fingerprint, false);
+            known.note(endpoint, key.fingerprint, host.way);
         if (identity)
             known.approve({host.host_id, *identity, endpoint, key.fingerprint});
         return true;

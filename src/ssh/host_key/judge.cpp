@@ -9,7 +9,7 @@ namespace {
 Judgement judge_key(const known_hosts::KnownHosts& known, const std::string& endpoint,
                     const HostKeyContext& host, HostKeyPolicy policy, std::string_view fingerprint) {
     using enum Decision;
-    const auto expected = known.expected_fingerprint(endpoint, host.synced_fingerprint);
+    const auto expected = known.expected_fingerprint(endpoint, host.synced_fingerprint, host.way);
     const bool may_skip_question =
         policy.choice == HostKeyPolicy::ask_before_password && !host.sends_password;
     if (!expected) {
@@ -19,7 +19,7 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const std::string& end
     }
     if (*expected != fingerprint)
         return {ask, expected, HostKeyQuestionKind::changed};
-    const bool is_confirmed = known.is_confirmed(endpoint, fingerprint);
+    const bool is_confirmed = known.is_confirmed(endpoint, fingerprint, host.way);
     // The key may have been saved without a question for another host of this address, which a teammate has
     // put behind a jump host of theirs.
     if (const auto& recorded = host.synced_fingerprint; !is_confirmed && recorded && *recorded != fingerprint)

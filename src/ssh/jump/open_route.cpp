@@ -1,6 +1,8 @@
 #include "ssh/jump/open_route.h"
 
+#include "hosts/known_hosts/endpoint.h"
 #include "ssh/connection/tcp_dialer.h"
+#include "utils/json.h"
 #include "utils/random.h"
 #include "utils/tasks.h"
 
@@ -38,6 +40,14 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
     }
 }
 
+// As JSON, so that no host's address can look like those of two.
+std::string way_through(std::span<const Hop> jump_hosts) {
+    std::vector<std::string> endpoints;
+    for (const auto& [login, host] : jump_hosts)
+        endpoints.push_back(known_hosts::endpoint(host.hostname, host.port));
+    return endpoints.empty() ? "" : json::to_text(endpoints);
+}
+
 } // namespace
 
 void ProgressReporter::reached(const HostKeyContext& host, JumpStage stage) const {
@@ -61,7 +71,8 @@ Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std:
 
     for (std::size_t i = 0;; ++i) {
         const bool is_target = i == hops.size();
-        const auto& host = is_target ? target : hops[i].context;
+        auto host = is_target ? target : hops[i].context;
+        host.way = way_through(hops.first(i));
         const auto fail = [&](std::string_view cause, bool needs_user = false) {
             return Fail(ConnectFailure{is_target ? names.target_error(cause) : names.jump_error(i, cause),
                                        needs_user});

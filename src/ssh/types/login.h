@@ -59,6 +59,7 @@ struct HostKeyContext {
     std::optional<std::string> synced_fingerprint; // that came with the host's record
     bool sends_password = false;
     std::optional<HopPosition> hop; // nothing for the target
+    std::string way = {};           // through which jump hosts it is reached; empty without any
 
     static HostKeyContext for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
                                    const AuthMethodParams& method, std::optional<HopPosition> hop = {});

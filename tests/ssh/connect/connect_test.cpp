@@ -108,6 +108,13 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
                            progress(first, "a", "signedIn"), progress(second, "b", "connecting"),
                            progress(second, "b", "verified"), progress(second, "b", "signedIn"),
                            progress("null", "t", "connecting"), progress("null", "t", "verified")}));
+    auto& device = *app_.state<cache::DeviceCache>();
+    const auto known = known_hosts::KnownHostsAccess::for_connection(account_, device.keys, device.folder,
+                                                                     sessions_.owner_epoch())
+                           ->current()
+                           .value();
+    const auto at = [&](int i) { return fmt::format("127.0.0.1:{}", servers[i].port()); };
+    EXPECT_TRUE(known.pins_by_way.at(json::to_text(std::vector{at(0), at(1)})).contains(at(2)));
     ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("echo $((6 * 7))\n")));
     EXPECT_TRUE(prints("42"));
     const WrittenLog log;

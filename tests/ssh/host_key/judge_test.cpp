@@ -82,6 +82,25 @@ TEST(Judge, TrustsNoKeyThatNobodyHasConfirmedInPlaceOfTheOneInTheRecord) {
     EXPECT_EQ(judge(known, host, {}, {}, shown).decision, Decision::trust);
 }
 
+// Many networks have a machine at 192.168.1.1. If they shared one key, each would seem to have a new one
+// whenever another was visited before, until nobody heeds the warning.
+TEST(Judge, KnowsAnAddressBehindOtherJumpHostsAsAnotherMachine) {
+    known_hosts::KnownHosts known;
+    const auto decides = [&](const std::string& way, std::string_view fingerprint) {
+        const HostKeyContext host{.hostname = "192.168.1.1", .sends_password = true, .way = way};
+        return text_of(judge(known, host, {}, {}, fingerprint));
+    };
+    known.confirm("192.168.1.1:22", "SHA256:a", "gate a");
+    EXPECT_EQ(decides("gate b", "SHA256:a"), "trust");
+    EXPECT_EQ(decides("gate b", "SHA256:b"), R"(ask "changed")") << "whoever changes the way changes no key";
+    known.confirm("192.168.1.1:22", "SHA256:b", "gate b");
+    EXPECT_EQ(decides("gate a", "SHA256:a"), "trust");
+    EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
+    EXPECT_EQ(decides("gate a", "SHA256:b"), R"(ask "changed")");
+    EXPECT_TRUE(known.forget("192.168.1.1", 22));
+    EXPECT_EQ(known, known_hosts::KnownHosts());
+}
+
 TEST(Judge, ReadsThePolicyFromItsSetting) {
     for (const auto& [setting, display] : {std::pair{R"("always")", "always ask"},
                                            {R"("refuse")", "refuse unknown keys"},
