@@ -20,6 +20,7 @@ import {
   pick,
   pointer,
   press,
+  pressWhole,
   screensOf,
   shows,
   storeHost,
@@ -199,6 +200,20 @@ test('a notch of the wheel moves a program as far as the text that has scrolled 
   press('q')
 })
 
+test('what is typed comes after a paste whose text takes its time', async t => {
+  const owner = spawn('xclip', ['-quiet', '-selection', 'clipboard'], { stdio: ['pipe', 'ignore', 'ignore'] })
+  t.after(() => owner.kill('SIGKILL'))
+  owner.stdin.end('tmp')
+  await until(() => copied() === 'tmp')
+  write('ls -d /')
+  await shows(window, 'ls -d /')
+  owner.kill('SIGSTOP')
+  press('ctrl+shift+v')
+  await pressWhole(window, 'Return')
+  owner.kill('SIGCONT')
+  await shows(window, '\n/tmp\n')
+})
+
 test('the keys paste the clipboard, the middle button only ever the selection', async () => {
   await window.call('plugin:clipboard-manager|write_text', { text: 'clipboard-$((3*3))' })
   copy('selected', 'primary')
@@ -365,6 +380,14 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await allShow(2, 'both-25')
   enter('echo clean-$((6*6))')
   await allShow(2, '\nclean-36')
+  // This shell takes the marks around a paste for text, and the other one has asked for them.
+  enter('[ $asks ] && exec dash')
+  await shows(window, '\n$')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal lab')
+  copy('cd /\necho in-$PWD\ncd')
+  press('ctrl+shift+v', 'Return')
+  await allShow(2, 'in-/\n')
   await window.click('button', 'Stop')
   await until(bands, count => count === 0)
 })

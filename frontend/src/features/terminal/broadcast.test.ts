@@ -1,7 +1,7 @@
 import { Terminal } from '@xterm/xterm'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 
-import { listenToInput } from './broadcast'
+import { asSentTo, listenToInput } from './broadcast'
 
 function start() {
   const term = new Terminal()
@@ -35,3 +35,19 @@ test.each([
   term.input(keys)
   expect(await isReport).toBe(false)
 })
+
+test('the arrow keys that a program gets for the wheel stay with it', async () => {
+  const { term, isReport } = start()
+  vi.stubGlobal('event', new WheelEvent('wheel')) // as in a web view, which has there what it is handling
+  term.input('\x1b[A')
+  expect(await isReport).toBe(true)
+  vi.unstubAllGlobals()
+})
+
+test.each([
+  [true, '\x1b[200~cd /srv\rls\x1b[201~', '\x1b[200~cd /srv\rls\x1b[201~'],
+  [false, '\x1b[200~cd /srv\rls\x1b[201~', 'cd /srv\rls'],
+  [false, '\x1b[3~', '\x1b[3~'],
+])('with marks around pastes %s, a terminal gets %j from another as %j', (bracketedPasteMode, text, sent) =>
+  expect(asSentTo({ modes: { bracketedPasteMode } as never }, text)).toBe(sent),
+)

@@ -27,12 +27,23 @@ export function listenersOf(sessionId: string): string[] {
     .flatMap(other => other.sshSessionId ?? [])
 }
 
+const paste = /^\x1b\[200~([^]*)\x1b\[201~$/
+
+/**
+ * What a terminal gets of the text that was typed or pasted into another one. A shell that has asked for it gets a paste
+ * between two marks (DECSET 2004). To another they would be a part of the first and the last line: "cd" would fail, and
+ * the lines after it would run in the wrong folder.
+ */
+export const asSentTo = ({ modes }: Pick<Terminal, 'modes'>, text: string) =>
+  modes.bracketedPasteMode ? text : text.replace(paste, '$1')
+
 /** A press or a move of the mouse in a program that has asked for them (SGR encoding). */
 const mouseReport = /^\x1b\[<[\d;]+[mM]$/
 
 /**
  * Tells typing from reports: what a terminal reports to its own program, such as the cursor's place, comes the same
- * way, and can have the same text as a key (Shift+F3). In another shell a report would be rubbish.
+ * way, and can have the same text as a key (Shift+F3). In another shell a report would be rubbish. So would the arrow
+ * keys as which "less" gets the wheel: there they call up old commands.
  */
 export function listenToInput(
   term: Terminal,
@@ -43,7 +54,7 @@ export function listenToInput(
   const listeners = [
     coreService.onUserInput(() => (isTyped = true)), // this comes just before the typed text
     term.onData(text => {
-      const isReport = !isTyped || mouseReport.test(text)
+      const isReport = !isTyped || mouseReport.test(text) || window.event?.type === 'wheel'
       isTyped = false
       listener(text, isReport)
     }),

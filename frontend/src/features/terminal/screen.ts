@@ -3,9 +3,10 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 
-import { listenersOf, listenToInput } from './broadcast'
+import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { joined, Output } from './output'
+import { pasteText } from './paste'
 import { useScreens } from './screens'
 import type { LineSearch } from './search'
 import { Typing } from './typing'
@@ -147,13 +148,38 @@ export class TerminalScreen {
     for (const input of this.#inputs) input.dispose()
   }
 
+  /** What was typed since a paste was asked for whose text hasn't come yet. */
+  #behindPaste: (() => unknown)[] | undefined
+
+  /**
+   * Pastes a text that is still being read: a virtual machine or a remote desktop can take its time to hand it over. What
+   * is typed meanwhile comes after it, or an Enter would run half a command. If the reading fails, none of it is sent.
+   */
+  async paste(reading: Promise<string | null>): Promise<void> {
+    const before = this.#behindPaste
+    if (before) return new Promise(resolve => before.push(() => resolve(this.paste(reading))))
+    const behind = (this.#behindPaste = [] as (() => unknown)[])
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const tooLate = new Promise<never>((_, fail) => {
+      timer = setTimeout(() => fail(new Error('The program with the copied text does not answer.')), 5000)
+    })
+    const text = await Promise.race([reading, tooLate]).finally(() => {
+      clearTimeout(timer)
+      this.#behindPaste = undefined
+    })
+    if (this.#isClosed) return
+    if (text) pasteText(this.term, text)
+    for (const next of behind) next()
+  }
+
   #input(text: string, isReport: boolean) {
     if (this.hasEnded || (this.#history && isReport)) return
     if (isReport) return this.#typing.report(text)
+    if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
     this.#typing.type(text)
     for (const id of listenersOf(this.sessionId)) {
       const other = useScreens.getState().screens[id]
-      if (other) other.#typing.type(text)
+      if (other) other.#typing.type(asSentTo(other.term, text))
     }
   }
 

@@ -28,7 +28,7 @@ import { isInBroadcast } from './broadcast'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
 import { ForwardBand } from './forward-band'
-import { isForProgram, pasteText } from './paste'
+import { isForProgram } from './paste'
 import type { TerminalScreen } from './screen'
 import { useScreen } from './screens'
 
@@ -103,8 +103,8 @@ function Surface({
     )
   }
   const paste = () => {
-    callCommand('plugin:clipboard-manager|read_text')
-      .then(text => text && pasteText(term, text))
+    screen
+      .paste(callCommand('plugin:clipboard-manager|read_text'))
       .catch(reportFailure('Could not use the clipboard'))
   }
   const find = () => {
