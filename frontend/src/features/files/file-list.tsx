@@ -24,7 +24,7 @@ import { followPress, useDrag } from './drag'
 import { keepClear } from '../transfers/clearance'
 import { FileRow, rowHeight } from './file-row'
 import { countOf } from '../sftp/format'
-import { handle, pressedKeys, selectionKeys } from './keys'
+import { handle, once, pressedKeys, selectionKeys } from './keys'
 import { NameField } from './name-field'
 import { indexOf } from './rows'
 
@@ -125,7 +125,10 @@ export function FileList({
       },
     }
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
-    handle(event, selectionKey(event, rowsInSight) ?? own[keys] ?? commandFor(rowCommands(pane), keys))
+    handle(
+      event,
+      selectionKey(event, rowsInSight) ?? own[keys] ?? once(event, commandFor(rowCommands(pane), keys)),
+    )
   }
 
   return (

@@ -19,7 +19,7 @@ import { dropZone, useDrag } from './drag'
 import { DragLabel } from './drag-label'
 import { FileList } from './file-list'
 import { ColumnTitles } from './file-row'
-import { handle, pressedKeys } from './keys'
+import { handle, once, pressedKeys } from './keys'
 import { PaneFoot } from './pane-foot'
 import { PathBar } from './path-bar'
 import { PermissionsDialog } from './permissions-dialog'
@@ -86,7 +86,7 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
       'Alt+Up': browser.goUp,
       F5: onReconnect,
     }
-    handle(event, own[keys] ?? commandFor(folderCommands(pane), keys))
+    handle(event, own[keys] ?? once(event, commandFor(folderCommands(pane), keys)))
   }
 
   return (

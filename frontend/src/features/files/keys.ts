@@ -17,6 +17,10 @@ export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
   action()
 }
 
+/** Keys that are held down do such a thing only once: else one file would be uploaded again and again. */
+export const once = ({ repeat }: KeyboardEvent, action: (() => void) | undefined) =>
+  repeat && action ? () => {} : action
+
 /** After a pause this long, in ms, the next letter begins a new search for a name. */
 const typingPause = 1000
 

@@ -105,7 +105,8 @@ function press(event: KeyboardEvent) {
   const handler = action && useShortcutStore.getState().handlers[action]
   if (!handler || document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
   if (shortcuts[action].notInText && isTextField(event.target)) return
-  if (handler(keys.split('+').at(-1)!) === false) return
+  const isDone = event.repeat && !shortcuts[action].repeats
+  if (!isDone && handler(keys.split('+').at(-1)!) === false) return
   event.preventDefault()
   event.stopPropagation()
 }

@@ -110,6 +110,18 @@ test('a text field keeps the keys that select in it, and an open dialog keeps al
   expect(reachesPage(right())).toBe(true)
 })
 
+test('keys that are held down go on stepping, and do all else once', () => {
+  const held = (key: string, code: string, ...held: Held[]) => {
+    const event = press(key, code, ...held)
+    Object.defineProperty(event, 'repeat', { value: true })
+    return event
+  }
+  expect(reachesPage(held('ArrowRight', 'ArrowRight', 'ctrlKey', 'shiftKey'))).toBe(false)
+  expect(focusPane).toHaveBeenCalledOnce()
+  expect(reachesPage(held('C', 'KeyC', 'ctrlKey', 'shiftKey'))).toBe(false)
+  expect(copy).not.toHaveBeenCalled()
+})
+
 test('a changed shortcut is saved, told to other windows and read again', async () => {
   const stored = new Map<string, unknown>([
     ['copy', 'Alt+C'],

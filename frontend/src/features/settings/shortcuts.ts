@@ -4,6 +4,8 @@ interface Shortcut {
   keys: string
   /** In a text field these keys have a meaning of their own, so the shortcut does nothing there. */
   notInText?: boolean
+  /** Held down, these keys do it again and again. Others do it once: else they would close one tab after the other. */
+  repeats?: boolean
 }
 
 /** Everything that can be done from the keyboard, wherever the focus is. All other keys go to the shell. */
@@ -16,8 +18,8 @@ export const shortcutGroups = {
     newTab: { label: 'New tab', keys: 'Ctrl+Shift+T' },
     close: { label: 'Close tab or pane', keys: 'Ctrl+Shift+W' },
     newWindow: { label: 'Move tab or pane to a new window', keys: 'Ctrl+Shift+N' },
-    nextTab: { label: 'Next tab', keys: 'Ctrl+Tab' },
-    previousTab: { label: 'Previous tab', keys: 'Ctrl+Shift+Tab' },
+    nextTab: { label: 'Next tab', keys: 'Ctrl+Tab', repeats: true },
+    previousTab: { label: 'Previous tab', keys: 'Ctrl+Shift+Tab', repeats: true },
     goToTab: { label: 'Go to tab', keys: 'Alt+1-9' },
     findTab: { label: 'Find a tab', keys: 'Ctrl+Shift+A' },
     reconnectAll: { label: 'Reconnect all lost tabs', keys: 'Ctrl+Shift+R' },
@@ -25,15 +27,20 @@ export const shortcutGroups = {
   Panes: {
     splitRight: { label: 'Split right', keys: 'Ctrl+Shift+D' },
     splitDown: { label: 'Split down', keys: 'Ctrl+Shift+E' },
-    focusPane: { label: 'Pane in that direction', keys: 'Ctrl+Shift+Arrows', notInText: true },
+    focusPane: {
+      label: 'Pane in that direction',
+      keys: 'Ctrl+Shift+Arrows',
+      notInText: true,
+      repeats: true,
+    },
     broadcast: { label: 'Broadcast input to all panes', keys: 'Ctrl+Shift+B' },
   },
   Terminal: {
     copy: { label: 'Copy', keys: 'Ctrl+Shift+C', notInText: true },
     paste: { label: 'Paste', keys: 'Ctrl+Shift+V', notInText: true },
     find: { label: 'Find', keys: 'Ctrl+Shift+F' },
-    largerText: { label: 'Larger text', keys: 'Ctrl+Plus' },
-    smallerText: { label: 'Smaller text', keys: 'Ctrl+Minus' },
+    largerText: { label: 'Larger text', keys: 'Ctrl+Plus', repeats: true },
+    smallerText: { label: 'Smaller text', keys: 'Ctrl+Minus', repeats: true },
     normalText: { label: 'Normal text size', keys: 'Ctrl+0' },
   },
 } as const satisfies Record<string, Record<string, Shortcut>>
