@@ -16,12 +16,19 @@ const lockedVault = (remembered: boolean) => ({
   local_vault_list: [{ userId: 'u', hasPassword: true }],
   accounts_list: [{ userId: 'u', remembered }],
 })
+const terminal = (errorMessage: string) => ({
+  type: 'ssh',
+  status: 'disconnected',
+  metadata: { errorMessage },
+})
 const editor = { id: 'e', type: 'file-editor', status: 'connected' }
 
 test.each<[string, Record<string, any>, boolean, boolean]>([
   ['file sessions and watchers', { running: { activeSftpSessions: 2, activeSftpWatchers: 1 } }, false, false],
   ['a saved editor', { tabs: [editor], ownTabs: [editor], files: { e: { isDirty: false } } }, false, false],
   ['a terminal', { running: { activeSshSessions: 1 } }, true, true],
+  ['a terminal that was cut off', { tabs: [terminal('The connection was lost')] }, true, true],
+  ['one whose shell has ended', { tabs: [terminal('Session ended')] }, false, false],
   ['a forward', { running: { activeTunnels: 1 } }, true, true],
   ['a transfer', { running: { activeSftpJobs: 1 } }, true, true],
   ['a tab that connects', { tabs: [{ status: 'connecting' }] }, true, true],

@@ -1,10 +1,13 @@
 import { callCommand } from '@/bridge'
 
 import { listAccounts, openUser, wasLocked } from '@/features/account/vaults'
+import { hasEndedByItself } from '@/features/connecting/lost-tabs'
 import { useFileEditorStore } from '@/features/editor/store'
 import { unsentCopies } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
+import type { Tab } from '@/features/session/types'
+import { dueUpdate } from '@/features/updates/state'
 
 const delicatePages = /^\/(auth\/|recovery\/|encryption-setup|switching)/
 
@@ -14,6 +17,10 @@ async function wouldUndoLock(): Promise<boolean> {
   const accounts = await listAccounts().catch(() => []) // a device that can't be read must still get its update
   return accounts.some(({ userId, autoUnlocks }) => autoUnlocks && wasLocked(userId))
 }
+
+/** After a night, all terminals can have lost their connections. A restart would take their texts without a question. */
+const isLostTerminal = (tab: Tab) =>
+  tab.type === 'ssh' && tab.status !== 'connected' && !hasEndedByItself(tab)
 
 /**
  * What has to happen before velith can restart without cutting anything off; nothing when it can now. When a person has
@@ -26,7 +33,9 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   const ownTabs = useSessionStore.getState().getCurrentWindowTabs()
   const files = Object.values(useFileEditorStore.getState().files)
 
-  if (running.activeSshSessions > 0) return 'your terminals are closed'
+  // Lost terminals can't be connected again while a mandatory update is due, so that one doesn't wait for them.
+  if (running.activeSshSessions > 0 || (!dueUpdate() && tabs.some(isLostTerminal)))
+    return 'your terminals are closed'
   if (running.activeTunnels > 0) return 'your port forwards are stopped'
   if (running.activeSftpJobs > 0) return 'your transfers are done'
   if (running.activeAgentActions) return 'your AI agents are done'

@@ -178,11 +178,17 @@ export function readyVersion(known: Known) {
     return update.targetVersion
 }
 
+/** The mandatory update before which nothing new can be connected. */
+export function dueUpdate() {
+  const pending = useUpdates.getState().record.pendingUpdate
+  if (!pending?.installScheduled || pending.installMode !== 'deadline') return undefined
+  return (pending.deadlineAt ?? pending.downloadedAt ?? 0) > Date.now() ? undefined : pending
+}
+
 /** Throws while a mandatory update is due. The back end tests the same, but only after the password was asked for. */
 export function ensureMandatoryUpdateGateAllows(action: string) {
-  const pending = useUpdates.getState().record.pendingUpdate
-  if (!pending?.installScheduled || pending.installMode !== 'deadline') return
-  if ((pending.deadlineAt ?? pending.downloadedAt ?? 0) > Date.now()) return
+  const pending = dueUpdate()
+  if (!pending) return
   if (!isMainWindow()) void reopenMainWindow() // its page installs the update
   throw new Error(
     `A mandatory update to version ${pending.targetVersion} is ready to install. Finish current work and let the update install before starting a new ${action}.`,
