@@ -9,7 +9,8 @@ import type { Tab } from '../session/types'
 import { useScreens } from '../terminal/screens'
 import { answerRequests } from './requests'
 
-vi.mock('../terminal/connect', () => ({ terminalConnector: { connect: async () => {} } }))
+const abandon = vi.hoisted(() => vi.fn())
+vi.mock('../terminal/connect', () => ({ terminalConnector: { connect: async () => {}, abandon } }))
 const closeTabs = vi.hoisted(() => vi.fn())
 vi.mock('../session/tab-actions', () => ({ activateTab: vi.fn(), closePane: vi.fn(), closeTabs }))
 
@@ -35,7 +36,11 @@ test('a team without agents keeps them out, also from behind the jump host of a 
   )
 })
 
-test('the tab of a terminal whose sign-in nobody answers goes when the agent has given up', async () => {
+test.each([
+  ['goes', 'other', closeTabs, [{ id: 't', status: 'connecting', metadata: {} }]],
+  ['stays in sight', 't', abandon, { id: 't', status: 'connecting', metadata: {} }],
+])('a tab whose sign-in nobody answers %s when the agent gives up', async (_, activeId, end, ended) => {
+  vi.clearAllMocks()
   vi.useFakeTimers()
   const tab = { id: 't', status: 'connecting', metadata: {} }
   let handler = 0
@@ -47,14 +52,15 @@ test('the tab of a terminal whose sign-in nobody answers goes when the agent has
   useSessionStore.setState({
     createTabBehind: async () => tab as never,
     getTab: () => tab as never,
+    getActiveTab: () => ({ id: activeId }) as never,
     getPaneRoot: () => undefined,
   })
   await Promise.all(answerRequests())
   shell.send(handler, { payload: { hostId: 'h', agentName: 'Bot', requestId: 'r' } })
   await vi.advanceTimersByTimeAsync(119_000)
-  expect(closeTabs).not.toHaveBeenCalled()
+  expect(end).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1000)
-  expect(closeTabs).toHaveBeenCalledWith([tab])
+  expect([closeTabs, abandon].flatMap(({ mock }) => mock.calls)).toEqual([[ended]])
   expect(shell.calls.at(-1)).toEqual({
     command: 'agents_bridge_answer',
     args: { requestId: 'r', error: 'Nobody signed in to the server in time.' },

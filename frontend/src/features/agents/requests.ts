@@ -108,8 +108,12 @@ async function openTerminal(request: HostQuestion) {
   else agentTabs.delete(tabId)
   if (isTaken || !tabId) return
   if (!tab || (tab.status === 'error' && !tab.metadata.errorMessage)) refuse(agentName)
-  if (tab) close(tab)
+  // Somebody may be typing a password there. If the tab went, the rest of it would go to the terminal beside it.
+  if (tab?.status === 'connecting' && isInSight(tab)) await terminalConnector.abandon(tab)
+  else if (tab) close(tab)
 }
+
+const isInSight = ({ id }: Tab) => (sessions().getPaneRoot(id)?.id ?? id) === sessions().getActiveTab()?.id
 
 /** Somebody has said no, or closed the tab. They needn't do so for each terminal that the agent is opening. */
 function refuse(agentName: string) {
