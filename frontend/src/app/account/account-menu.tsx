@@ -14,7 +14,7 @@ import { openSettingsAt } from '@/features/settings/dialog-store'
 
 import { closeVault, lock } from './guard'
 import { addAccount, signInPath, signOutAndCleanup, switchAccount } from './leaving'
-import { signingOut, useClosingQuestion } from './open-work'
+import { signingOut, useClosingQuestion, type Closing } from './open-work'
 
 const locking = {
   action: 'Lock',
@@ -44,7 +44,7 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
   const other = accounts?.find(({ userId }) => userId !== account.userId)
   const Icon = iconOf(account)
 
-  const askToLock = async (run: () => Promise<unknown>) => {
+  const askToLock = async (run: Closing['run']) => {
     setProbing(true)
     const isCutOff = account.server !== undefined && !(await isApiReachable())
     setProbing(false)
@@ -95,7 +95,7 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
           account.hasPassword && {
             label: 'Lock',
             icon: Lock,
-            onSelect: () => askToLock(() => lock(account)),
+            onSelect: () => askToLock(tabs => lock(account, tabs)),
           },
           { label: 'Other accounts', icon: Users, onSelect: () => askToLock(showAccounts) },
           account.server && {

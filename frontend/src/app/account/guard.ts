@@ -33,7 +33,7 @@ import {
 import { watchAccount } from '@/features/server/store'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
-import { keepTabs, openTabs, returnTabs } from './kept-tabs'
+import { keepTabs, returnTabs, type KeptTab } from './kept-tabs'
 
 type Stage =
   | { name: 'checking' }
@@ -201,8 +201,7 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
 }
 
 /** Closes the vault and asks for its password, even with auto-unlock, which would open the vault again at once. */
-export async function lock(account: Account) {
-  const tabs = openTabs()
+export async function lock(account: Account, tabs: KeptTab[]) {
   markLocked(account.userId, true)
   await closeVault({ name: 'password', account })
   keepTabs(account.userId, tabs)

@@ -12,7 +12,7 @@ import { useSessionStore } from '@/features/session/store'
 import type { PaneNode, Tab } from '@/features/session/types'
 
 /** A tab with its panes, each as its record was. */
-interface KeptTab {
+export interface KeptTab {
   name: string | null
   root: PaneNode
   panes: Tab[]
