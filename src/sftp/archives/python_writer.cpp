@@ -27,6 +27,7 @@ FOREIGN = SESSION_UID is not None and foreign_links()
 // A ZIP can hold only dates from 1980 to 2107 and names in Unicode, so other dates and names are changed to
 // fit: one such file must not fail the whole archive. Python must know beforehand that a member will be
 // large. In the locale "C", unzip would unpack "é" as "#U00e9" from a member that has the exact time.
+// Python before 3.6 writes a member piece by piece only from a path, and with the file's own date.
 constexpr char zip_format[] = R"py(import struct
 import zipfile
 def readable(part):
@@ -54,6 +55,8 @@ def add_file(archive, arcname, st, source):
     if sys.version_info >= (3, 6):
         with archive.open(info, 'w') as target:
             shutil.copyfileobj(source, target)
+    elif info.date_time == time.localtime(st.st_mtime)[:6]:
+        archive.write('/dev/fd/%d' % source.fileno(), info.filename, zipfile.ZIP_DEFLATED)
     else:
         archive.writestr(info, source.read())
 def open_archive(handle):

@@ -238,5 +238,22 @@ print(*z.namelist(), len(z.read('é/large')), z.read('é/link'), *(z.getinfo('é
               R"(é/ é/café é/large é/late é/link é/old 5000 b'caf\xe9' 1980 2107)");
 }
 
+// Before 3.6 Python's archives take no file piece by piece, unless by its path.
+TEST(PythonZip, TakesFilesLargerThanTheMemoryWhereverItRuns) {
+    for (const auto* version_needed : {"(3, 6)", "(9, 0)"}) {
+        const ScriptHost host({"dash", "python3"});
+        host.sh("mkdir -p é; truncate -s 300M é/large; touch -d 2020-02-02 é/large");
+        auto script = archives::python_archive_script({"é"}, "new.zip", false, {});
+        script.replace(script.find("(3, 6)"), 6, version_needed);
+        const auto program =
+            "import resource\nresource.setrlimit(resource.RLIMIT_AS, (250_000_000,) * 2)\n" + script;
+        EXPECT_EQ(host.run("cd work\n" + root_shell::build_python_heredoc_command("python3", program)),
+                  "0 0");
+        EXPECT_EQ(host.sh(R"sh(python3 -c "import zipfile; z = zipfile.ZipFile('new.zip')
+print(*((i.filename, i.file_size, i.date_time[0]) for i in z.infolist() if i.file_size))")sh"),
+                  "('é/large', 314572800, 2020)");
+    }
+}
+
 } // namespace
 } // namespace velith::sftp::test
