@@ -164,9 +164,13 @@ Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, 
     }();
     if (!built) {
         remove_with_sidecars(rebuild);
-        log::error("[CacheConnection] Could not build the new cache ({}); the damaged one stays in use",
+        log::error("[CacheConnection] Could not build the new cache ({}); the damaged one stays in place",
                    built.error().display());
-        return OpenCache{CacheConnection(TRY(open_with_key(file, key))), {}};
+        auto still_damaged = TRY(open_with_key(file, key));
+        // In use, an outdated file would be marked as a current one, and would keep its old tables for good.
+        if (TRY(needs_schema_reset(still_damaged)))
+            return Fail(built.error());
+        return OpenCache{CacheConnection(std::move(still_damaged)), {}};
     }
     const path kept = next_set_aside_path(file);
     TRY(exchange_files(file, kept, rebuild));

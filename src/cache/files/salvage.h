@@ -10,7 +10,7 @@ namespace velith::cache {
 bool is_damaged(Database& database, const std::filesystem::path& file);
 
 // Puts a new cache with all rows that can still be read in its place, and keeps the damaged file. If that
-// fails, the damaged cache stays in use.
+// fails, the damaged cache stays in use, unless it is also outdated.
 Result<OpenCache, CacheError> salvage_cache(Database damaged, const std::filesystem::path& file,
                                             const CacheKey& key);
 

@@ -452,6 +452,13 @@ TEST_F(Damaged, StaysInUseWhileNoNewFileCanBeMade) {
     EXPECT_EQ(open(file_).report, (CacheOpenReport{.replaced = true}));
 }
 
+TEST_F(Damaged, IsNotTakenForACurrentOneWhenItIsAlsoOutdated) {
+    make(2, old_rows);
+    damage(first_page_of("sync_state"), file_);
+    std::filesystem::create_directory(with_suffix(file_, ".rebuild"));
+    EXPECT_FALSE(open_device_scoped(file_, CacheKey(32)));
+}
+
 TEST_F(Damaged, LosesNothingMoreWhereverItIsKilled) {
     make(SCHEMA_VERSION, old_rows);
     bool killed = true;
