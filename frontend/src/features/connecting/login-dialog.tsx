@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 
@@ -22,6 +22,9 @@ export function LoginDialog({
 }) {
   const card = useRef<HTMLDivElement>(null)
   const isQuiet = useQuietKeys()
+  // Whoever clicks into a field means its keys for the dialog, however soon they come.
+  const [isEntered, setEntered] = useState(false)
+  const takesKeys = isQuiet || isEntered
   useEffect(() => {
     if (isQuiet && !card.current!.contains(document.activeElement))
       card.current!.querySelector<HTMLElement>('[data-pane-focus]')?.focus()
@@ -29,8 +32,8 @@ export function LoginDialog({
   return (
     <DialogWindow
       open
-      takesKeys={isQuiet}
-      onOpenChange={() => isQuiet && onCancel()}
+      takesKeys={takesKeys}
+      onOpenChange={() => takesKeys && onCancel()}
       aria-describedby={undefined}
       onOpenAutoFocus={event => event.preventDefault()}
       className="w-120 flex-col gap-4 overflow-y-auto px-6 py-5"
@@ -41,7 +44,7 @@ export function LoginDialog({
         </DialogTitle>
         <DialogClose />
       </header>
-      <div ref={card}>
+      <div ref={card} onFocus={() => setEntered(true)}>
         <LoginCard asked={asked} onSignIn={onSignIn} onCancel={onCancel} />
       </div>
     </DialogWindow>
