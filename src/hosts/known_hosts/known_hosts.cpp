@@ -29,7 +29,9 @@ bool KnownHosts::is_confirmed(const std::string& endpoint, std::string_view fing
 
 void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint,
                          const std::string& way) {
-    pins[endpoint] = {fingerprint, true};
+    // Whoever owns a jump host decides what is behind it, but not which key another way leads to.
+    if (auto& pin = pins[endpoint]; way.empty() || !pin.confirmed)
+        pin = {fingerprint, true};
     if (!way.empty())
         pins_by_way[way][endpoint] = {fingerprint, true};
 }

@@ -42,8 +42,8 @@ struct KnownHosts {
     Pins pins;
     std::vector<Approval> approvals;
 
-    // The same for each way through jump hosts, by which one address can lead to another machine. `pins` has
-    // the latest of all ways, for those that have none yet.
+    // The same for each way through jump hosts, by which one address can lead to another machine. A way that
+    // has none yet is judged by `pins`, which also get the first key that is confirmed behind a jump host.
     json::OmittedWhenEmpty<std::map<std::string, Pins>> pins_by_way = {};
 
     // A pin takes precedence over the fingerprint that came with the synced host record. `way` is empty

@@ -97,6 +97,10 @@ TEST(Judge, KnowsAnAddressBehindOtherJumpHostsAsAnotherMachine) {
     EXPECT_EQ(decides("gate a", "SHA256:a"), "trust");
     EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
     EXPECT_EQ(decides("gate a", "SHA256:b"), R"(ask "changed")");
+    EXPECT_EQ(decides("", "SHA256:b"), R"(ask "changed")") << "a jump host's owner could pose as any machine";
+    known.confirm("192.168.1.1:22", "SHA256:c", "");
+    EXPECT_EQ(decides("", "SHA256:c"), "trust");
+    EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
     EXPECT_TRUE(known.forget("192.168.1.1", 22));
     EXPECT_EQ(known, known_hosts::KnownHosts());
 }
