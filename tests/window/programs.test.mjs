@@ -185,6 +185,10 @@ test("a save doesn't replace what somebody else has changed on the server, unles
     await becomes(() => callsOf('sftp_check_exists'), times)
     await window.sees('It was changed there meanwhile.')
   }
+  // Nor when the server can't tell how its file is, which is no sign that it was deleted.
+  await refuse(window, 'sftp_check_exists')
+  save('and again')
+  await window.sees('sftp_check_exists_refused')
   assert.equal(await callsOf('sftp_enqueue_upload'), 0)
   await window.reload()
   await window.sees('It was changed there meanwhile.')

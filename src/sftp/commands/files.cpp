@@ -132,9 +132,8 @@ Result<std::optional<SftpFileEntry>, std::string>
 sftp_check_exists(SftpSessionManager& sessions, const std::string& session_id, const std::string& path) {
     log::debug("[SFTP] Command: sftp_check_exists for session {} path {}", session_id, path);
     const auto sftp = sessions.get_active_sftp(session_id);
-    if (!sftp)
-        return Fail("Failed to check existence: " + sftp.error().display());
-    return check_remote_exists(**sftp, path);
+    return answer(sftp ? check_remote_exists(**sftp, path) : Fail(sftp.error()),
+                  "sftp_check_exists failed for session " + session_id, "Failed to check existence");
 }
 
 Result<void, std::string> sftp_delete(SftpSessionManager& sessions, const std::string& session_id,

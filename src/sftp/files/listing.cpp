@@ -59,10 +59,13 @@ Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& p
     return listing;
 }
 
-std::optional<SftpFileEntry> check_remote_exists(SftpClient& sftp, const std::string& path) {
+Result<std::optional<SftpFileEntry>, AppError> check_remote_exists(SftpClient& sftp,
+                                                                   const std::string& path) {
     const auto attributes = sftp.stat(path);
-    if (!attributes)
+    if (!attributes && attributes.error().is(StatusCode::no_such_file))
         return std::nullopt;
+    if (!attributes)
+        return Fail(IoError::other(attributes.error().text));
     return describe(std::string(remote_name(path)), path, *attributes);
 }
 

@@ -19,7 +19,8 @@ Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const 
 // group sorted by its names in lower case.
 Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& path);
 
-// Follows links. Nothing when the request fails, for whatever reason.
-std::optional<SftpFileEntry> check_remote_exists(SftpClient& sftp, const std::string& path);
+// Follows links. Nothing only when the server says that there is none: after any other failure a file may be
+// there, and must not be overwritten.
+Result<std::optional<SftpFileEntry>, AppError> check_remote_exists(SftpClient& sftp, const std::string& path);
 
 } // namespace velith::sftp

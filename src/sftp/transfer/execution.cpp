@@ -326,10 +326,20 @@ Result<void, AppError> replace_old(JobRun& run) {
     return put_in_place(*run.sftp, run.written_path, run.job.remotePath);
 }
 
+// The stamp is taken before the file is read and found to be equal, so it can't be that of a later change by
+// somebody else.
+void note_read_back(JobRun& run, RemoteFile& file) {
+    if (!run.is_save)
+        return;
+    const auto now = file.stat(run.stalled);
+    run.read_back = now ? std::optional(status_from(*now)) : std::nullopt;
+}
+
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
                                                   BufferPool& pool) {
     log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
     auto file = TRY(step(opened(run.stalled), in_hash, "Failed to open remote file"));
+    note_read_back(run, file);
     file.expect_size(size);
     Sha256 digest;
     std::uint64_t hashed = 0;
@@ -448,6 +458,7 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
 Result<bool, AppError> has_equal_ends(JobRun& run) {
     const auto local = TRY(logged(open_local(run.job, O_RDONLY), in_comparison, "Failed to open local file"));
     auto remote = TRY(open_source(run, in_comparison));
+    note_read_back(run, remote);
     const auto read_remote = reader_of(remote, run, in_comparison);
     Bytes theirs(buffer_size), ours;
     for (std::uint64_t compared = 0;;) {

@@ -45,6 +45,7 @@ struct JobRun {
     std::optional<ConflictFileInfo> agreed; // see StoredJob
     FileStatus source;                      // as the conflict check has found it
     bool is_save = false; // by another program, so that the server's file is new and not a copy
+    std::optional<FileStatus> read_back; // of a save: the server's file when it was last found to be equal
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one that refuses links
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run

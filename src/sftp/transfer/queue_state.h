@@ -31,8 +31,9 @@ struct Half {
 };
 
 // Called for each upload that starts. If it returns a function, that is called when the upload has completed,
-// before anybody else is told. It may ask the server about the file.
-using UploadListener = std::function<std::function<void(SftpClient&)>(const TransferJob&)>;
+// before anybody else is told, with what the server has said of the new file.
+using UploadListener =
+    std::function<std::function<void(const std::optional<FileStatus>&)>(const TransferJob&)>;
 
 // All that commands and transfer threads share, under one lock: a token is fired, a status set and its event
 // queued in one step.

@@ -191,7 +191,7 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         if (ending.status == JobStatus::Failed)
             uploader = {};
         if (on_completed && ending.status == JobStatus::Completed)
-            on_completed(*run->session_client);
+            on_completed(run->read_back);
         record(*queue->lock(), job_id, std::move(ending));
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);

@@ -1,6 +1,5 @@
 #include "sftp/watcher/watcher.h"
 
-#include "sftp/files/listing.h"
 #include "sftp/watcher/edit_copy.h"
 #include "shell/installed_programs.h"
 #include "utils/id.h"
@@ -188,7 +187,8 @@ bool FileWatcherManager::is_save(const std::string& local_path, const std::strin
 }
 
 // The job's session isn't compared: after a lost connection, saves are uploaded through a new session.
-std::function<void(SftpClient&)> FileWatcherManager::upload_begins(const TransferJob& job) {
+std::function<void(const std::optional<FileStatus>&)>
+FileWatcherManager::upload_begins(const TransferJob& job) {
     if (job.conflictPolicy != ConflictPolicy::Overwrite)
         return {};
     const auto is_its_copy = [&](const ActiveWatcher& info) {
@@ -201,11 +201,10 @@ std::function<void(SftpClient&)> FileWatcherManager::upload_begins(const Transfe
         return {};
     const auto saves = watcher ? watcher->saves : SaveWatcher::Id();
     return [shared = shared_, watcher, saves, changes = shared_->saves.upload_begins(saves),
-            copy = job.localPath, remote_path = job.remotePath,
-            written = time_of(job.localPath)](SftpClient& sftp) {
+            copy = job.localPath, written = time_of(job.localPath)](const std::optional<FileStatus>& sent) {
         // Without an answer the old stamp stays, and the next save asks before it replaces the file.
-        if (const auto file = watcher ? check_remote_exists(sftp, remote_path) : std::nullopt) {
-            auto stamp = fmt::format("{} {}", file->modified.value_or(0), file->size.value_or(0));
+        if (watcher && sent) {
+            auto stamp = fmt::format("{} {}", sent->modified.value_or(0), sent->size);
             const auto table = shared->table.lock();
             watcher->stamp = std::move(stamp);
         }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "error/app_error.h"
-#include "sftp/client/client.h"
+#include "sftp/transfer/file_status.h"
 #include "sftp/types/transfer.h"
 #include "sftp/watcher/save_watcher.h"
 #include "shell/app.h"
@@ -54,8 +54,8 @@ class FileWatcherManager {
     bool is_save(const std::string& local_path, const std::string& remote_path) const;
 
     // For the transfer queue, which calls the returned function when the upload has completed. That notes how
-    // the file is on the server now: the page that began the upload may be gone.
-    std::function<void(SftpClient&)> upload_begins(const TransferJob& job);
+    // it has left the file on the server: the page that began the upload may be gone.
+    std::function<void(const std::optional<FileStatus>&)> upload_begins(const TransferJob& job);
 
     // A page may be loaded again between the report of a save and its upload. The new page then sends
     // "sftp://file-session-taken-over", and gets the report again.

@@ -132,5 +132,17 @@ TEST_F(Listing, ExistenceFollowsLinks) {
     EXPECT_EQ(call("sftp_check_exists", path("broken")), "null");
 }
 
+TEST_F(Listing, AFileThatCannotBeLookedAtIsNotTakenForMissing) {
+    ScriptedSftpServer closed([](SftpRequest& request) {
+        return request.type == PacketType::stat ? std::optional(request.status(StatusCode::permission_denied))
+                                                : std::nullopt;
+    });
+    use(closed.client());
+    EXPECT_EQ(call("sftp_check_exists", path("x")), "Failed to check existence: IO error: Permission denied");
+    closed.hang_up();
+    EXPECT_EQ(call("sftp_check_exists", path("x")),
+              "Failed to check existence: IO error: The connection to the server was lost");
+}
+
 } // namespace
 } // namespace velith::sftp

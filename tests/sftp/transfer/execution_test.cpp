@@ -163,10 +163,9 @@ TEST_F(Transfers, AServerThatCannotTellWhatIsOpenTakesNoLongerForEachFile) {
 
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     std::optional<std::uint64_t> size_after;
-    queue_.on_upload([&](const TransferJob& upload) {
-        return [&, path = upload.remotePath](SftpClient& client) {
-            const auto status = client.stat(path);
-            size_after = status ? status->size : std::nullopt;
+    queue_.on_upload([&](const TransferJob&) {
+        return [&](const std::optional<FileStatus>& sent) {
+            size_after = sent ? std::optional(sent->size) : std::nullopt;
         };
     });
     put(here_ / "a", "saved by a slow clock", 1'000'000);
@@ -181,6 +180,21 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     put(here_ / "a", "saved again");
     EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Overwrite, "n")), "completed");
     EXPECT_EQ(size_after, 11u);
+
+    // The next save must not take what a colleague saves right after this one for its own.
+    std::string checked;
+    ScriptedSftpServer busy([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type == PacketType::read)
+            checked = request.subject();
+        else if (request.type == PacketType::close && request.subject() == checked)
+            put(there_ / "a", "of a colleague");
+        return std::nullopt;
+    });
+    open_session("b", busy.client());
+    put(here_ / "a", "mine");
+    EXPECT_EQ(run(job("3", Upload, "a", ConflictPolicy::Overwrite, "b")), "completed");
+    until([&] { return content_of(there_ / "a") == "of a colleague"; });
+    EXPECT_EQ(size_after, 4u);
 }
 
 // Whoever may write to the folder can put a link there also after velith has looked for one.

@@ -298,7 +298,7 @@ TEST_F(OwnEditor, ForgetsASaveOnlyAfterAnUploadThatBeganLater) {
                                                     .remotePath = open_.remotePath,
                                                     .conflictPolicy = ConflictPolicy::Overwrite});
     does(R"(printf two >"$1")");
-    completed(*servers_.back().client);
+    completed({});
     write_watched("theirs");
     EXPECT_EQ(copy(), "two");
 

@@ -95,7 +95,8 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
     list: path =>
       ask(callCommand('sftp_list_dir', { sessionId, path })).catch(async (failure: unknown) => {
         // Asked to list a file, a server only says "No such file".
-        const isFile = errorText(failure).endsWith('No such file') && (await entryAt(sessionId, path))
+        const isFile =
+          errorText(failure).endsWith('No such file') && (await entryAt(sessionId, path).catch(() => null))
         throw isFile ? new Error(`This is a file, not a folder. ${errorText(failure)}`) : failure
       }),
     leadsToFolder: async path => (await entryAt(sessionId, path))?.isDir ?? false,

@@ -7,7 +7,7 @@ import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
-import { isGone, stampOf, type Stamp } from '../sftp/places'
+import { stampOf, type Stamp } from '../sftp/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { tellOfLink } from '../sftp/links'
@@ -98,7 +98,8 @@ export async function openInProgram(via: string, remotePath: string, programPath
       copy => [copy.remotePath, copy.link].includes(remotePath) && !copy.hasEnded,
     )
     const { sessionId, remotePath: path } = unsent ?? { sessionId: via, remotePath }
-    const before = await currentStamp({ via, remotePath: path })
+    // It is read before the text: if the file changes in between, the next save asks before it overwrites.
+    const stamp = unsent ? null : await currentStamp({ via, remotePath: path })
     const { copies } = useCopies.getState()
     const watcher = await askServer(
       via,
@@ -107,7 +108,6 @@ export async function openInProgram(via: string, remotePath: string, programPath
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
     if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
-    const stamp = link ? await currentStamp({ via, remotePath: watcher.remotePath }) : before
     const known = getCopy(watcher.watchId)
     // A copy with a save of its own was opened as it is, and a quick program may have saved already. Any other copy has
     // the server's text now.
@@ -171,26 +171,28 @@ async function sendUntilCurrent(watchId: string, underWay?: string) {
 }
 
 const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | 'remotePath'>) =>
-  stampOf({ sessionId, path }).catch(() => null)
+  askServer(sessionId, stampOf({ sessionId, path }))
 
 /** Uploads the copy, unless somebody else has changed the server's file meanwhile. Gives the reason if it failed. */
 async function sendOnce(copy: Copy, underWay?: string) {
   const { watchId, via: sessionId, localPath, remotePath, stamp } = copy
-  // Without an answer the upload is tried, and tells what is wrong.
-  const now = !underWay && stamp && (await currentStamp(copy))
-  if (now && now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
-  if (!underWay && stamp && !now && (await isGone(sessionId, remotePath)))
-    return { reason: 'It was deleted or moved there meanwhile.', isOutdated: true }
+  const isKnown = !underWay && stamp
+  if (isKnown) {
+    const now = await currentStamp(copy).catch((failure: unknown) => ({ reason: errorText(failure) }))
+    if (now === null) return { reason: 'It was deleted or moved there meanwhile.', isOutdated: true }
+    if (typeof now === 'object') return now
+    if (now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
+  }
   const upload = uploadCopy({ sessionId, localPath, remotePath }, underWay)
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
   if (reason === undefined) {
-    // The back end has looked at the file as soon as that was whole.
+    // The back end knows how the upload has left the file. A look by now could find somebody else's change.
     const watcher = await watcherOf(copy).catch(() => undefined)
-    return void change(watchId, { stamp: watcher ? watcher.stamp : await currentStamp(copy) })
+    return watcher && void change(watchId, { stamp: watcher.stamp })
   }
   // Half a file of one's own is on the server. But if the connection was lost before, the file is as it was, or as
   // somebody else has changed it since.
-  if ((now || underWay) && mayHaveCutOff(reason)) await noteStamp(watchId, null)
+  if ((isKnown || underWay) && mayHaveCutOff(reason)) await noteStamp(watchId, null)
   return { reason }
 }
 
@@ -344,7 +346,11 @@ async function onChanged(saved: FileWatcherChangedPayload) {
 async function onSaved(saved: { sessionId: string; remotePath: string }) {
   for (const copy of copiesVia(saved.sessionId))
     if (copy.remotePath === saved.remotePath && !isUnsent(copy))
-      await noteStamp(copy.watchId, await currentStamp(copy))
+      // Without an answer the old stamp stays, and the program's next save asks before it overwrites.
+      await currentStamp(copy).then(
+        stamp => noteStamp(copy.watchId, stamp),
+        () => {},
+      )
 }
 
 /** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */

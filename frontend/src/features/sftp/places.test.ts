@@ -16,6 +16,14 @@ test.each([
   expect(await changeSince(await stampOf(place), place, ['mine'])).toBe(change)
 })
 
+test('a file that is missing is told as gone, whether or not its folder can be listed', async () => {
+  fakeShell(command => {
+    if (command === 'sftp_check_exists') return null
+    throw 'Failed to list directory: IO error: Permission denied'
+  })
+  expect(await changeSince('1 5', place, ['mine'])).toBe('gone')
+})
+
 test.each([
   ['Failed to read file: IO error: Failed to open remote file: Permission denied', undefined],
   ['File not found: /etc/zone', 'gone'],

@@ -1,6 +1,5 @@
 import { callCommand, errorText } from '@/bridge'
 
-import { parentOf } from './paths'
 import { meansLost } from './store'
 
 /** Where a file lies: on this computer when it names no session. */
@@ -9,7 +8,10 @@ export interface Place {
   path: string
 }
 
-/** What tells that a file on a server has changed: its time and size. Null when there is no such file, and for local files. */
+/**
+ * What tells that a file on a server has changed: its time and size. Null when there is no such file, and for local
+ * files. When the server can't tell, the question fails: a file that nobody could look at isn't to be overwritten.
+ */
 export type Stamp = string | null
 
 export const readText = ({ sessionId, path }: Place) =>
@@ -26,16 +28,6 @@ export async function stampOf({ sessionId, path }: Place): Promise<Stamp> {
   const entry = sessionId && (await callCommand('sftp_check_exists', { sessionId, path }))
   return entry ? `${entry.modified ?? 0} ${entry.size ?? 0}` : null
 }
-
-/**
- * Whether a file without a stamp was deleted or moved. It has none after a lost connection either, or in a folder that
- * only root may enter. But then the folder can't be listed: a write is to be tried, and fails with the reason.
- */
-export const isGone = (sessionId: string, path: string) =>
-  callCommand('sftp_list_dir', { sessionId, path: parentOf(path) }).then(
-    () => true,
-    () => false,
-  )
 
 /**
  * The time in a stamp counts whole seconds, so a change right after it can leave it as it was: a program on the server
@@ -57,13 +49,12 @@ export async function changeSince(
   place: Place,
   known: readonly string[],
 ): Promise<'changed' | 'gone' | undefined> {
-  const { sessionId, path } = place
   let looksSame = false
-  if (sessionId) {
+  if (place.sessionId) {
     const now = await stampOf(place)
     looksSame = now === stamp
     if (looksSame && !leavesDoubt(stamp)) return undefined
-    if (now === null) return (await isGone(sessionId, path)) ? 'gone' : undefined
+    if (now === null) return 'gone'
   }
   return readText(place).then(
     content => (known.includes(content) ? undefined : 'changed'),
