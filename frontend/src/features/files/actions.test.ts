@@ -3,7 +3,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { toast } from '@/ui/notices'
 
 import { useAccount, type Account } from '../account/store'
-import { forEach } from './actions'
+import { putSession, type FileSession } from '../sftp/store'
+import { forEach, remove } from './actions'
+import type { Browser } from './browser'
 
 afterEach(() => void vi.restoreAllMocks())
 
@@ -20,3 +22,19 @@ test.each([
   })
   expect(notice.mock.calls).toMatchObject([['Could not delete 1 item', { description }]])
 })
+
+test.each([
+  ['', 'standard', 1],
+  ['', 'elevated', 0],
+  [' as root', 'elevated', 1],
+  [' as root', 'standard', 0],
+] as const)(
+  'a deletion%s that was agreed to, when the session is %s by now',
+  async (role, privilegeMode, times) => {
+    putSession({ info: { sessionId: 'session', privilegeMode } } as FileSession)
+    const side = { sessionId: 'session', remove: vi.fn(async () => {}) }
+    const browser = { getState: () => ({ side }), setState() {}, async readAgain() {} } as unknown as Browser
+    await remove(browser, [{ name: 'a', path: '/a', isDir: false, isHidden: false }], role)
+    expect(side.remove).toHaveBeenCalledTimes(times)
+  },
+)

@@ -11,7 +11,7 @@ import type { Browser, Naming } from './browser'
 import type { Pane } from './commands'
 import { countOf, formatCount } from '../sftp/format'
 import { joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
-import type { Entry, Side } from './side'
+import { asRoot, type Entry, type Side } from './side'
 import { readAgain } from '../sftp/store'
 
 export async function open(pane: Pane, entry: Entry) {
@@ -121,9 +121,14 @@ export async function giveName(browser: Browser, naming: Naming, name: string) {
     toast.info(`${name} is hidden`, { description: 'Ctrl+H shows hidden files.' })
 }
 
-export async function remove(browser: Browser, entries: readonly Entry[]) {
+/** `role` is what `asRoot` said when the person agreed: nothing is deleted as somebody else, should that change. */
+export async function remove(browser: Browser, entries: readonly Entry[], role: string) {
   const { side } = browser.getState()
-  await whileLeaving(browser, entries, () => forEach('delete', entries, ({ path }) => side.remove(path)))
+  const removeOne = async ({ path }: Entry) => {
+    if (asRoot(side) !== role) throw new Error(`This file tab ${role ? 'is no longer' : 'has become'} root`)
+    await side.remove(path)
+  }
+  await whileLeaving(browser, entries, () => forEach('delete', entries, removeOne))
 }
 
 /** A folder can't go into itself, and entries that lie in the folder already needn't. */

@@ -5,6 +5,7 @@ import type { Browser } from './browser'
 import { FileIcon } from './file-icon'
 import { countOf, formatCount } from '../sftp/format'
 import { asRoot, type Entry } from './side'
+import { useFileSessions } from '../sftp/store'
 
 const namesListed = 6
 
@@ -18,13 +19,15 @@ export function DeleteDialog({
   onClose: () => void
 }) {
   const { side } = browser.getState()
+  // The session can become root while the question is open.
+  const role = useFileSessions(() => asRoot(side))
   const others = entries.length - namesListed
   return (
     <ConfirmDialog
       title={
         <>
           Delete {countOf(entries.length, 'item')} from <bdi>{side.name}</bdi>
-          {asRoot(side)}?
+          {role}?
         </>
       }
       description={
@@ -48,7 +51,7 @@ export function DeleteDialog({
       }
       action="Delete"
       // The pane shows how the deletion goes: nobody waits in a dialog for a large folder.
-      onConfirm={async () => void remove(browser, entries)}
+      onConfirm={async () => void remove(browser, entries, role)}
       onClose={onClose}
     />
   )
