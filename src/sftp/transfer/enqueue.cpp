@@ -59,11 +59,11 @@ Result<FolderTree, AppError> read_folder(TransferQueue& queue, const std::string
 } // namespace
 
 Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request) {
-    TRY(queue.client_of(request.session_id));
+    const auto sftp = TRY(queue.client_of(request.session_id));
     const auto source = local_status(request.local_path, Links::follow);
     if (is_folder(source) && !request.parent_batch_id)
         return Fail(AppError::InvalidInput("Directory transfer not supported yet."));
-    return queue.enqueue(new_job(Upload, request, size_of(source)));
+    return queue.enqueue(new_job(Upload, request, size_of(source)), sftp);
 }
 
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request) {
@@ -72,7 +72,7 @@ Result<std::string, AppError> enqueue_download(TransferQueue& queue, const Trans
     const auto source = remote_status(*sftp, request.remote_path, Links::follow);
     if (is_folder(source) && !request.parent_batch_id)
         return Fail(AppError::InvalidInput("Use enqueue_directory_download for directories."));
-    return queue.enqueue(new_job(Download, request, size_of(source)));
+    return queue.enqueue(new_job(Download, request, size_of(source)), sftp);
 }
 
 Result<LeftOut, AppError> find_left_out(TransferQueue& queue, const std::string& session_id,
@@ -85,9 +85,9 @@ Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, c
     auto tree = TRY(read_folder(queue, request.session_id, request.local_path, request.unsendable, report));
     const auto batch = new_batch(Upload, request, tree);
 
-    auto jobs = TRY(
-        prepare_upload(*TRY(queue.client_of(request.session_id)), in_batch(request, batch), std::move(tree)));
-    queue.enqueue_batch(batch, std::move(jobs));
+    const auto sftp = TRY(queue.client_of(request.session_id));
+    auto jobs = TRY(prepare_upload(*sftp, in_batch(request, batch), std::move(tree)));
+    queue.enqueue_batch(batch, std::move(jobs), sftp);
     return batch;
 }
 
@@ -97,7 +97,7 @@ enqueue_directory_download(TransferQueue& queue, const TransferRequest& request,
     auto tree = TRY(collect_remote_tree(*sftp, request.remote_path, MAX_DOWNLOAD_ENTRIES, report));
     const auto batch = new_batch(Download, request, tree);
     auto jobs = TRY(prepare_download(in_batch(request, batch), std::move(tree)));
-    queue.enqueue_batch(batch, std::move(jobs));
+    queue.enqueue_batch(batch, std::move(jobs), sftp);
     return batch;
 }
 

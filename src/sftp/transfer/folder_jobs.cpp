@@ -250,7 +250,7 @@ Result<void, AppError> queue_folder(JobRun& run) {
         add_left_out(*batch, left_out);
     }
     for (auto& inner : jobs)
-        state->add(std::move(inner));
+        state->add(std::move(inner), run.session_client);
     return {};
 }
 

@@ -50,22 +50,23 @@ TransferQueue::TransferQueue(shell::App app, ClientOfSession client_of, StallLim
         });
 }
 
-std::string TransferQueue::enqueue(TransferJob job) {
+std::string TransferQueue::enqueue(TransferJob job, std::shared_ptr<SftpClient> sftp) {
     auto job_id = job.jobId;
     log::info("[SFTP Queue] Job {} enqueued", job_id);
-    state_->lock()->add(std::move(job));
+    state_->lock()->add(std::move(job), std::move(sftp));
     state_->notify();
     return job_id;
 }
 
-void TransferQueue::enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs) {
+void TransferQueue::enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs,
+                                  const std::shared_ptr<SftpClient>& sftp) {
     log::info("[SFTP Queue] Batch {} registered", batch.batchId);
     for (const auto& job : jobs)
         log::info("[SFTP Queue] Job {} enqueued", job.jobId);
     const auto state = state_->lock();
     state->batches.push_back(batch);
     for (auto& job : jobs)
-        state->add(std::move(job));
+        state->add(std::move(job), sftp);
     state_->notify();
 }
 

@@ -20,9 +20,11 @@ class TransferQueue {
 
     void on_upload(UploadListener listener) { state_->lock()->on_upload = std::move(listener); }
 
-    std::string enqueue(TransferJob job);
+    // The jobs work through this client, or without one through the session's at their start.
+    std::string enqueue(TransferJob job, std::shared_ptr<SftpClient> sftp = {});
     // Adds both at once, since a batch without jobs would count as finished.
-    void enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs);
+    void enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs,
+                       const std::shared_ptr<SftpClient>& sftp = {});
 
     std::vector<TransferJob> list_jobs(const std::string& session_id);
     std::vector<TransferJob> list_all_jobs();

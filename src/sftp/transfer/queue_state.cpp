@@ -1,5 +1,7 @@
 #include "sftp/transfer/queue_state.h"
 
+#include "utils/tasks.h"
+
 namespace velith::sftp {
 
 StoredJob* QueueState::find(const std::string& job_id) {
@@ -7,9 +9,9 @@ StoredJob* QueueState::find(const std::string& job_id) {
     return found == jobs.end() ? nullptr : &found->second;
 }
 
-void QueueState::add(TransferJob job) {
+void QueueState::add(TransferJob job, std::shared_ptr<SftpClient> sftp) {
     auto& stored = jobs[job.jobId];
-    stored = {.record = std::move(job), .place = next_place++};
+    stored = {.record = std::move(job), .place = next_place++, .sftp = std::move(sftp)};
     job_order.emplace_hint(job_order.end(), stored.place, &stored);
     if (stored.record.status == JobStatus::Queued)
         scheduler.add(stored.place, stored.record);
@@ -23,6 +25,11 @@ void QueueState::set_job_status(StoredJob& job, JobStatus status, std::optional<
     }
     if (record.status == JobStatus::Conflict)
         pending_conflicts.erase(record.jobId);
+    // The end of a file server is waited for, which nobody may do under the queue's lock.
+    if (is_finished(status) && job.sftp.use_count() == 1)
+        tasks::spawn([last = std::move(job.sftp)] {});
+    if (is_finished(status))
+        job.sftp.reset();
     record.status = status;
     record.errorMessage = std::move(message);
     if (status == JobStatus::Queued)

@@ -13,6 +13,10 @@ namespace velith::sftp {
 struct StoredJob {
     TransferJob record;
     std::uint64_t place = 0;
+    // The session's client when the job was queued, until it has finished: the session may become root
+    // meanwhile, or drop root, but no file is to belong to another user than the rest of its folder. Null for
+    // a job that takes the client of the time at which it starts, as a retry does.
+    std::shared_ptr<SftpClient> sftp;
     // The job has opened its destination and neither finished nor removed it: the file there is its own
     // partial copy.
     bool owns_destination = false;
@@ -41,7 +45,7 @@ struct QueueState {
     QueueState(shell::App app, const Clock& clock) : app(std::move(app)), look_ahead(clock) {}
 
     StoredJob* find(const std::string& job_id);
-    void add(TransferJob job);
+    void add(TransferJob job, std::shared_ptr<SftpClient> sftp = {});
     // Nothing else changes a job's status.
     void set_job_status(StoredJob& job, JobStatus status, std::optional<std::string> message = {});
     void set_pending_conflict(StoredJob& job, JobConflictPayload conflict);

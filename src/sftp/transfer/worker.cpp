@@ -50,7 +50,7 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
     const auto session_id = next_job(*state)->sessionId;
     const auto owner_changes = state->owner_changes;
     state.unlock();
-    const auto client = client_of(session_id);
+    auto client = client_of(session_id);
 
     // While the queue was unlocked, the other thread may have taken the job. Or the account has changed,
     // which cancels only the jobs that run already.
@@ -64,6 +64,8 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
         state->set_job_status(job, JobStatus::Failed, "SFTP session no longer exists");
         return nullptr;
     }
+    if (job.sftp)
+        client = job.sftp;
     auto asked_ahead = state->look_ahead.take(job.record);
     state->set_job_status(job, JobStatus::Running);
     state->transfer_slots.push_back(job.record);

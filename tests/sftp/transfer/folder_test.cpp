@@ -466,4 +466,24 @@ TEST_F(Folders, ALocalWalkEndsWhenNobodyWantsItAnyMore) {
     EXPECT_EQ(looks, 2);
 }
 
+TEST_F(Transfers, AFolderGoesOnAsTheUserWithWhomItBegan) {
+    for (const auto* name : {"a", "b", "c", "d"})
+        put(here_ / "site" / name, name);
+    server_.hold(there_ / "site/a");
+    server_.hold(there_ / "site/b");
+    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {}));
+    server_.await_held(there_ / "site/a");
+    server_.await_held(there_ / "site/b");
+    support::ScriptedSftpServer root;
+    sessions_.get_session("s").value()->set_elevated(
+        std::make_shared<ElevatedBackend>(elevation::RootAccess{}, root.client()));
+    server_.release(there_ / "site/a");
+    server_.release(there_ / "site/b");
+    for (const auto& job : queue_.list_all_jobs())
+        EXPECT_EQ(outcome(job.jobId), "completed");
+    EXPECT_EQ(content_of(there_ / "site/d"), "d");
+    EXPECT_TRUE(root.requests(PacketType::open).empty());
+    sessions_.get_session("s").value()->clear_elevation();
+}
+
 } // namespace velith::sftp
