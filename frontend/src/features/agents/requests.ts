@@ -18,6 +18,7 @@ import { activateTab, closePane, closeTabs } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { terminalConnector } from '../terminal/connect'
 import { useScreens } from '../terminal/screens'
+import { useAgents } from './store'
 import { tellTree } from './tree'
 
 const sessions = () => useSessionStore.getState()
@@ -61,7 +62,10 @@ async function prepareHost(host: Host) {
       `The user has not signed in to "${lacking.name}" for agents. Use open_terminal, which asks them.`,
     )
   const input = await connectInput(host, '', await chosenIdentity(host, true))
-  await tellTree() // it says as whom agents would sign in, and the back end decides whether they may
+  // The tree says as whom agents would sign in, and the back end decides whether they may. Before the state was read,
+  // none is told.
+  await until(useAgents, ({ state }) => state !== undefined)
+  await tellTree()
   const { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds } = input
   return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds }
 }
