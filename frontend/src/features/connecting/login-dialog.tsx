@@ -1,25 +1,17 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type ComponentProps } from 'react'
 
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 
 import { useQuietKeys } from '../prompts/quiet-keys'
 import { LoginCard } from './login-card'
-import type { Asked, Login } from './logins'
 
 /**
  * Asks with what to sign in where no pane can ask. A server can refuse a login at any time, and somebody may be typing
  * into a terminal by then: what they type there must not go to that server as a password. So the dialog takes the keys
  * only once they have paused.
  */
-export function LoginDialog({
-  asked,
-  onSignIn,
-  onCancel,
-}: {
-  asked: Asked
-  onSignIn: (login: Login) => void
-  onCancel: () => void
-}) {
+export function LoginDialog(question: ComponentProps<typeof LoginCard>) {
+  const { asked, onCancel } = question
   const card = useRef<HTMLDivElement>(null)
   const isQuiet = useQuietKeys()
   // Whoever clicks into a field means its keys for the dialog, however soon they come.
@@ -45,7 +37,7 @@ export function LoginDialog({
         <DialogClose />
       </header>
       <div ref={card} onFocus={() => setEntered(true)}>
-        <LoginCard asked={asked} onSignIn={onSignIn} onCancel={onCancel} />
+        <LoginCard {...question} />
       </div>
     </DialogWindow>
   )
