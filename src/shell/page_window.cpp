@@ -233,7 +233,16 @@ void PageWindow::take_message(std::string_view message) {
     }
 }
 
+void PageWindow::note_unsaved(std::optional<std::string> losses, bool is_saving) {
+    unsaved_.is_saving = is_saving;
+    if (losses == unsaved_.losses)
+        return;
+    unsaved_.inhibitor = losses ? std::make_unique<LogoutInhibitor>(*losses) : nullptr;
+    unsaved_.losses = std::move(losses);
+}
+
 void PageWindow::begin_load(LoadId load) {
+    unsaved_ = {};
     state_->outbox->begin_load(load);
     program_.app.core().events.forget(*state_->outbox);
 }

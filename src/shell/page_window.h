@@ -3,6 +3,7 @@
 #include "shell/file_drops.h"
 #include "shell/glib.h"
 #include "shell/input_order.h"
+#include "shell/logout_inhibitor.h"
 #include "shell/saved_windows.h"
 #include "shell/window_frame.h"
 #include "shell/window_state.h"
@@ -41,6 +42,11 @@ class PageWindow {
     void start_dragging();
     void hold_keys();
     void take_keys();
+    // What the page would lose if the program ended now, in a sentence for the person.
+    void note_unsaved(std::optional<std::string> losses, bool is_saving);
+
+    bool is_saving() const { return unsaved_.is_saving; }
+
     void close();
     void destroy(); // this object is gone afterwards
 
@@ -85,6 +91,14 @@ class PageWindow {
     std::optional<WindowPlace> place_; // to return to at the next start; nothing if the window doesn't
     std::vector<std::chrono::steady_clock::time_point> crashes_;
     ObjectOwned<GtkCssProvider> background_;
+
+    struct Unsaved {
+        std::optional<std::string> losses;
+        std::unique_ptr<LogoutInhibitor> inhibitor; // while there are any
+        bool is_saving = false;
+    };
+
+    Unsaved unsaved_;
     bool is_kept_above_ = false;
     bool shows_own_page_ = false;
 

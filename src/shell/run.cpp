@@ -14,6 +14,8 @@
 #include "utils/process.h"
 #include "utils/tasks.h"
 
+#include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
@@ -157,6 +159,24 @@ void Program::remove(PageWindow& window) {
 
 namespace {
 
+// What a signal starts. A save that was cut off could leave half a file on the server, and the desktop gives
+// a program some seconds.
+void exit_after_saves(Program& program) {
+    using namespace std::chrono_literals;
+    static const auto latest = std::chrono::steady_clock::now() + 5s;
+    if (std::chrono::steady_clock::now() < latest &&
+        std::ranges::any_of(program.windows, [](const auto& window) { return window->is_saving(); }))
+        g_timeout_add(
+            50,
+            [](gpointer program) -> gboolean {
+                exit_after_saves(*static_cast<Program*>(program));
+                return G_SOURCE_REMOVE;
+            },
+            &program);
+    else
+        program.app.exit(0);
+}
+
 struct Ending {
     int code = 0;
     bool restart = false;
@@ -227,7 +247,7 @@ void run(App app, Setup setup) {
         g_unix_signal_add_full(
             G_PRIORITY_HIGH_IDLE, signal,
             [](gpointer program) -> gboolean {
-                static_cast<Program*>(program)->app.exit(0);
+                exit_after_saves(*static_cast<Program*>(program));
                 return G_SOURCE_CONTINUE;
             },
             program, nullptr);

@@ -1,4 +1,5 @@
 #include "shell/commands.h"
+#include "shell/page_window.h"
 #include "shell/shell_commands.h"
 
 namespace velith::shell {
@@ -33,6 +34,13 @@ Result<void, std::string> start_dragging(Window& window) {
     return window.start_dragging();
 }
 
+Result<void, std::string> note_unsaved(Window& window, const std::optional<std::string>& losses,
+                                       bool is_saving) {
+    if (auto* page = window.state()->window)
+        page->note_unsaved(losses, is_saving);
+    return {};
+}
+
 } // namespace
 
 void register_window_commands(Commands& commands) {
@@ -50,6 +58,7 @@ void register_window_commands(Commands& commands) {
     add("outer_size", ask<&WindowReport::size>);
     add("scale_factor", ask<&WindowReport::scaleFactor>);
     commands.add("plugin:window|start_dragging", {}, start_dragging, Mode::in_place);
+    commands.add("plugin:window|note_unsaved", {"losses", "isSaving"}, note_unsaved, Mode::in_place);
 }
 
 } // namespace velith::shell

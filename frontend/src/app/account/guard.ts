@@ -12,7 +12,6 @@ import { savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copi
 import { useSessionStore } from '@/features/session/store'
 import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
-import { nameOf } from '@/features/sftp/paths'
 import { cancelUnfinished } from '@/features/transfers/store'
 import { closeOtherWindows, windowCloses } from '@/features/windows/close-others'
 import { syncModeKey } from '@/features/records/kinds'
@@ -33,6 +32,7 @@ import {
 import { watchAccount } from '@/features/server/store'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
+import { unsavedHere } from '../unsaved'
 import { keepTabs, returnTabs, type KeptTab } from './kept-tabs'
 
 type Stage =
@@ -206,12 +206,6 @@ export async function lock(account: Account, tabs: KeptTab[]) {
   await closeVault({ name: 'password', account })
   keepTabs(account.userId, tabs)
 }
-
-/** The names of what this window holds that is saved nowhere else yet: texts, and files that other programs have saved. */
-const unsavedHere = () => [
-  ...unsavedFiles().map(({ path }) => nameOf(path)),
-  ...unsentCopies().map(({ remotePath }) => nameOf(remotePath)),
-]
 
 /**
  * Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. What

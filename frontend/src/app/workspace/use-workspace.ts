@@ -18,6 +18,7 @@ import { followTabs } from '@/features/windows/hand-over'
 import { reportFailure } from '@/ui/notices'
 
 import { followOtherWindows } from '../other-windows'
+import { tellOfUnsaved } from '../unsaved'
 import { downloadBesideFileTab } from './editor-tab'
 import { travel } from './tab-contents'
 
@@ -40,6 +41,7 @@ export function useWorkspace({ toHosts, opensTabs = true }: { toHosts: () => voi
   })
   useTerminalTextSize()
   useEffect(initFileSavedListener, [])
+  useEffect(tellOfUnsaved, [])
   useEffect(() => void followTabs(travel).catch(reportFailure('Could not read the tabs')), [])
   useEffect(() => void followSessionLogs().catch(reportFailure('Could not read the session logs')), [])
   useEffect(keepEditorsApart, [])

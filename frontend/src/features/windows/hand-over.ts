@@ -35,7 +35,7 @@ interface Stay {
 
 const stays = new Map<string, Stay>()
 
-const useHandOver = create(() => ({
+export const useHandOver = create(() => ({
   /** The tabs that are here, and whose state isn't yet. */
   awaited: {} as Record<string, true>,
   /** The states of tabs that have left, until another page has them. */

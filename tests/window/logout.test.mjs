@@ -1,0 +1,96 @@
+// Somebody logs out while work is unsaved: the desktop knows of it and asks, and a save that is under way still arrives.
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+import { createInterface } from 'node:readline'
+
+import { isRunning, output, windowIds } from './device.mjs'
+import { until } from './driver.mjs'
+import { fill, startSides } from './file-sides.mjs'
+import { changeSetting, focusIsOn, press, stripIs, write } from './person.mjs'
+import { makeProgram, saveProgramFor } from './programs.mjs'
+import { onRow, openFiles } from './transfer-panel.mjs'
+
+const editor = makeProgram('editor')
+let sides, window, line, there, desktop
+
+/** The part of the desktop that holds back a log-out. Each answer is the next call that it got. */
+async function startDesktop(...name) {
+  const service = spawn(process.env.INHIBITORS, name, { stdio: ['pipe', 'pipe', 'inherit'] })
+  const lines = createInterface(service.stdout)[Symbol.asyncIterator]()
+  const next = async () => (await lines.next()).value
+  assert.equal(await next(), 'ready')
+  return { next, stop: () => (service.stdin.end(), once(service, 'exit')) }
+}
+
+before(async () => {
+  desktop = await startDesktop()
+  ;({ window, line, there } = sides = await startSides(async window => {
+    await changeSetting(window, 'allowMixedTabs', true)
+    await saveProgramFor(window, 'txt', editor)
+  }))
+  sides.here.folder += '/work'
+  fill(sides.here.folder, { 'own.md': '' })
+  fill(there.folder, { hosts: 'first', 'notes.txt': 'first', 'large.conf': 'a'.repeat(2000) })
+  await openFiles(sides)
+})
+after(async () => {
+  await sides.stop()
+  await desktop.stop()
+})
+
+async function edit(name) {
+  await onRow(window, there, name, 'F4')
+  await focusIsOn(window, 'Text of the file')
+  write('my ')
+}
+
+test('the desktop knows what is unsaved for as long as it is', async () => {
+  const wants = names => `Inhibit ('velith', 0, 'Your changes in ${names} are not saved yet.', 1)`
+  await edit('hosts')
+  assert.equal(await desktop.next(), wants('hosts'))
+
+  press('alt+1')
+  await there.hasKeys()
+  chmodSync(`${there.folder}/notes.txt`, 0o444)
+  await onRow(window, there, 'notes.txt', 'Return')
+  const { save } = await editor.started()
+  save('mine')
+  await window.sees('Your save of notes.txt is not on the server')
+  const both = [await desktop.next(), await desktop.next()]
+  assert.deepEqual(both.sort(), [wants('hosts and notes.txt'), 'Uninhibit (1,)'])
+
+  press('alt+2')
+  await focusIsOn(window, 'Text of the file')
+  press('ctrl+s')
+  await stripIs(window, 'lab', 'hosts*')
+  const one = [await desktop.next(), await desktop.next()]
+  assert.deepEqual(one.sort(), [wants('notes.txt'), 'Uninhibit (2,)'])
+
+  chmodSync(`${there.folder}/notes.txt`, 0o644)
+  await window.click('button', 'Retry')
+  assert.equal(await desktop.next(), 'Uninhibit (3,)')
+  assert.equal(readFileSync(`${there.folder}/notes.txt`, 'utf8'), 'mine')
+})
+
+test('through the portal too, and a signal lets the save end that is under way', async () => {
+  await desktop.stop()
+  desktop = await startDesktop('org.freedesktop.portal.Desktop')
+  press('alt+1')
+  await there.hasKeys()
+  await edit('large.conf')
+  const reason = 'Your changes in large.conf are not saved yet.'
+  assert.equal(await desktop.next(), `Inhibit ('', 1, {'reason': <'${reason}'>})`)
+
+  const calls = await window.watchCalls()
+  line.rate.up = 1000
+  press('ctrl+s')
+  await until(async () => (await calls()).some(([command]) => command === 'sftp_write_file'))
+  const pid = Number(output('xdotool', 'getwindowpid', windowIds()[0]))
+  process.kill(pid)
+  await until(() => !isRunning(pid))
+  assert.equal(readFileSync(`${there.folder}/large.conf`, 'utf8'), `my ${'a'.repeat(2000)}`)
+  assert.equal(await desktop.next(), 'Close ()')
+})
