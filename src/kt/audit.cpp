@@ -42,12 +42,21 @@ bool was_taken_back(const state::Seen& seen, const Revisions& revisions) {
 }
 
 // Without this check a log could show others a false key list and drop it before the account looks.
-bool dropped_too_early(const AuditRevision& first, std::uint32_t lowest, std::string_view user_id,
+bool dropped_too_early(const AuditRevision& first, const Earlier& earlier, std::string_view user_id,
                        std::uint64_t now) {
-    if (first.revision <= lowest || first.kind != Revision::key_list)
+    const auto is_recent = [&](std::int64_t time) {
+        return time > static_cast<std::int64_t>(now) - least_age_to_drop;
+    };
+    if (first.revision <= earlier.clean.value_or(0))
+        return false;
+    // The log had nothing newer than the clean revision then, so the next one is no older. Its list doesn't
+    // tell: the log can publish an old one again.
+    if (earlier.clean && !earlier.foreign && earlier.answered_at && is_recent(*earlier.answered_at))
+        return true;
+    if (first.kind != Revision::key_list)
         return false;
     const auto list = list_in(first, user_id);
-    return !list || list->createdAt > static_cast<std::int64_t>(now) - least_age_to_drop;
+    return !list || is_recent(list->createdAt);
 }
 
 // The revisions before the log's last "keys gone" mark belong to an earlier vault of the account.
@@ -122,15 +131,16 @@ Result<void, std::string> verify_label_history(const lookup::CheckContext& conte
 }
 
 SelfAudit audit_self(const lookup::CheckContext& context, std::string_view user_id, const OwnPublicKeys& own,
-                     std::optional<std::uint32_t> from, const std::optional<state::Seen>& foreign,
-                     const SelfAnswer& answer) {
+                     const Earlier& earlier, const SelfAnswer& answer) {
+    const auto& from = earlier.clean;
+    const auto& foreign = earlier.foreign;
     if (const auto proven = verify_label_history(context, user_id, from.value_or(0), from, answer); !proven)
         return unproven(proven.error());
     const auto& revisions = answer.revisions;
     if (revisions.empty())
         return answer.pending && !foreign ? SelfAuditClean{answer.epoch.id}
                                           : unproven("this account's list is not in the log");
-    if (dropped_too_early(revisions.front(), from.value_or(0), user_id, context.now))
+    if (dropped_too_early(revisions.front(), earlier, user_id, context.now))
         return unproven("revisions left the tree before the next one was 90 days old");
     auto foreign_now = foreign_lists(revisions, from ? *from : start_of_this_vault(revisions), user_id, own);
     if (!foreign_now)

@@ -47,12 +47,17 @@ Result<void, std::string> verify_label_history(const lookup::CheckContext& conte
                                                std::optional<std::uint32_t> newest_at_least,
                                                const SelfAnswer& answer);
 
-// `from` is the newest revision that an earlier audit found clean, and `foreign` the newest that one found
-// not to be the account's. That one counts also when the log has taken it back: else the server could end the
-// warning about it.
+// What this device knows from earlier audits.
+struct Earlier {
+    std::optional<std::uint32_t> clean; // the newest revision that was found clean
+    // The newest that was found not to be the account's. It counts also when the log has taken it back: else
+    // the server could end the warning about it.
+    std::optional<state::Seen> foreign;
+    std::optional<std::uint64_t> answered_at; // when the log last answered, in seconds since 1970
+};
+
 SelfAudit audit_self(const lookup::CheckContext& context, std::string_view user_id,
-                     const key_manager::OwnPublicKeys& own, std::optional<std::uint32_t> from,
-                     const std::optional<state::Seen>& foreign, const SelfAnswer& answer);
+                     const key_manager::OwnPublicKeys& own, const Earlier& earlier, const SelfAnswer& answer);
 
 SelfAudit judge_no_answer(std::uint64_t due, std::uint64_t now);
 

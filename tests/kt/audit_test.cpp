@@ -173,6 +173,21 @@ TEST_F(Audits, LetARevisionGoWhenTheNextIsNinetyDaysOld) {
     EXPECT_EQ(audit_now(), R"({"outcome":"clean","epochId":4,"newest":1})");
 }
 
+TEST_F(Audits, MissNoListThatCameAndWentSinceTheLastOne) {
+    // The log hides it behind the account's own old list, or also behind a mark that the keys are gone.
+    for (const std::string_view later : {"FS", "FGS"}) {
+        start_anew();
+        publish("O");
+        EXPECT_TRUE(audit_now().contains("clean"));
+        publish(later);
+        log_.drop_first("ann");
+        log_.drop_first("ann");
+        EXPECT_EQ(audit_now(), unproven("revisions left the tree before the next one was 90 days old"));
+        pass(7'775'400);
+        EXPECT_TRUE(audit_now().contains("clean"));
+    }
+}
+
 TEST_F(Audits, GiveASilentLogThreeDays) {
     publish("O");
     const auto answer = as_json(log_.history("ann"));

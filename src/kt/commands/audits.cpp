@@ -70,10 +70,12 @@ Result<SelfAudit, Refusal> km_kt_self_audit(KeyManagerState& account, Transparen
         return judge_self_audit_without_answer(account, epoch, device, user_id, now);
     }
 
-    const auto from = TRY(state::read_number(device, state::audited_key(user_id)));
     const auto floor = TRY(state::read_number(device, state::epoch_floor_key(user_id)));
     const auto foreign_key = state::foreign_key(user_id);
-    const auto foreign = TRY(in_store(device, state::read_seen_in, foreign_key));
+    audit::Earlier earlier{TRY(state::read_number(device, state::audited_key(user_id))),
+                           TRY(in_store(device, state::read_seen_in, foreign_key))};
+    if (const auto due = TRY(state::read_number(device, state::self_due_key(user_id))))
+        earlier.answered_at = *due - audit::grace_seconds;
     auto keys = TRY(lock_for_owner(account, epoch));
     const auto own = TRY(key_manager::own_public_keys(*keys, user_id, sealed_key, key_nonce));
     keys.unlock();
@@ -81,7 +83,7 @@ Result<SelfAudit, Refusal> km_kt_self_audit(KeyManagerState& account, Transparen
         return judge_self_audit_without_answer(account, epoch, device, user_id, now);
 
     auto outcome =
-        audit::audit_self({transparency.trust(), *log, floor, now}, user_id, *own, from, foreign, *answer);
+        audit::audit_self({transparency.trust(), *log, floor, now}, user_id, *own, earlier, *answer);
     if (std::holds_alternative<audit::SelfAuditUnproven>(outcome))
         return outcome;
     if (const auto* caught = std::get_if<audit::SelfAuditForeign>(&outcome))
