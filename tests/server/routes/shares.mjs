@@ -69,12 +69,15 @@ function sentBy(account) {
 function asReceived(share, account) {
   const entry = state.sharedEntries[share.entryId]
   const status = share.status === 'active' && isRotationDue(entry) ? 'accepted' : share.status
-  const owner = keysOf(state.accounts[entry.ownerId], account)
+  const keys = keysOf(state.accounts[entry.ownerId], account)
+  const { userId, email, name } = keys
+  const owner = { userId, email, name }
   const known = { id: share.id, status, ...texts(entry, 'entryId', 'entityType'), owner }
   if (status !== 'active') return known
   const { record, signature } = state.records[entry.entryId]
   return {
     ...known,
+    owner: keys,
     generation: entry.generation,
     ...sealOf(share),
     shareList: entry.shareList,

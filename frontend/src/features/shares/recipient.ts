@@ -10,6 +10,7 @@ import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-ke
 import { reopen, sharedTables } from './entries'
 import type { SharedType } from './store'
 
+/** Only an active share has its owner's keys, and what follows them here. */
 export interface Received {
   id: string
   status: 'invited' | 'accepted' | 'active'

@@ -34,9 +34,11 @@ const readSent = record<Omit<Sent, 'rotationDue'>>({
 }) as Reader<Sent>
 
 const owner: Reader<PersonKeys> = value => {
-  const person = record({ userId: text, x25519PublicKey: text, signingPublicKey: text })(value)
+  const person = record({ userId: text })(value)
   return person && withNames(person as PersonKeys)
 }
+
+type Keys = Pick<PersonKeys, 'x25519PublicKey' | 'signingPublicKey'>
 
 const readOffer = record<Pick<Received, 'id' | 'status' | 'entryId' | 'entityType' | 'owner'>>({
   id: text,
@@ -47,8 +49,9 @@ const readOffer = record<Pick<Received, 'id' | 'status' | 'entryId' | 'entityTyp
 })
 
 const readSealed = record<
-  Pick<Received, 'generation' | 'wrappedCek' | 'wrappedCekNonce' | 'shareList' | 'entry'>
+  Pick<Received, 'generation' | 'wrappedCek' | 'wrappedCekNonce' | 'shareList' | 'entry'> & { owner: Keys }
 >({
+  owner: record<Keys>({ x25519PublicKey: text, signingPublicKey: text }),
   generation: exact,
   wrappedCek: text,
   wrappedCekNonce: text,
@@ -67,8 +70,7 @@ const readSealed = record<
 
 const readReceived: Reader<Received> = value => {
   const share = readOffer(value)
-  const sealed = share?.status === 'active' ? readSealed(value) : {}
-  return share && sealed && ({ ...share, ...sealed } as Received)
+  return (share?.status === 'active' ? readSealed(share) : share) as Received | undefined
 }
 
 /** `unreadable` has the ids of received shares, and those of entries that the account shares. */
