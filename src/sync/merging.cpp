@@ -1,5 +1,7 @@
 #include "sync/merging.h"
 
+#include "cache/files/salvage.h"
+
 #include <algorithm>
 #include <map>
 
@@ -99,9 +101,11 @@ Merged merge(ServedVault served, const Tables& tables, const Trust& trust, std::
             if (!row.is_synced || !row.syncedAt.value_or(0) || kept.contains(row.id))
                 continue;
             const auto* record = find_served(row);
-            // No copies are kept of a team's entries, unless the server has the entry in another vault: it
-            // may have been moved to the team after the backup.
-            if (row.teamId && (!record || record->teamId == row.teamId))
+            // Few copies are kept of a team's entries: when the row may hold a change that was never sent,
+            // and when the server has the entry in another vault. It may have been moved to the team after
+            // the backup.
+            if (row.teamId && row.syncedAt != cache::beyond_any_stamp &&
+                (!record || record->teamId == row.teamId))
                 continue;
             if (record ? !follows(kind, *record, row, opens) : !served.deleted.contains(row.id))
                 merged.behind.push_back({std::string(kind.table), row.id});

@@ -90,20 +90,20 @@ Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std
 
 // Called when the queue has lost changes of which the server doesn't know. The next sync would silently put
 // its version over an edited entry: with this stamp it keeps a copy first. A new entry would wait for ever:
-// among those that are only on this device the person sees it, and can send it.
+// among those that are only on this device the person sees it, and can send it. A team has no such entries,
+// so its new ones are kept as copies too.
 Result<void, CacheError> keep_unsent_changes(Database& fresh) {
-    constexpr std::int64_t beyond_any_stamp = (std::int64_t{1} << 53) - 1; // the page reads it as a double
     for (const auto& table : TRY(tables_with_column(fresh, "teamId"))) {
         if (std::ranges::count(TRY(table_columns(fresh, table)), "syncedAt") == 0)
             continue;
         constexpr std::string_view unsent =
             "source = 'cloud' AND id NOT IN (SELECT entityId FROM sync_queue)";
-        TRY(fresh.execute(
-            fmt::format("UPDATE {} SET syncedAt = ?1 WHERE {} AND syncedAt < updatedAt", table, unsent),
-            beyond_any_stamp));
+        TRY(fresh.execute(fmt::format("UPDATE {} SET syncedAt = ?1 WHERE {} AND (syncedAt < updatedAt OR "
+                                      "syncedAt IS NULL AND teamId IS NOT NULL)",
+                                      table, unsent),
+                          beyond_any_stamp));
         TRY(fresh.execute(fmt::format(
-            "UPDATE OR IGNORE {} SET source = 'device' WHERE {} AND syncedAt IS NULL AND teamId IS NULL",
-            table, unsent)));
+            "UPDATE OR IGNORE {} SET source = 'device' WHERE {} AND syncedAt IS NULL", table, unsent)));
     }
     return {};
 }

@@ -6,6 +6,9 @@
 // statement that needs such a page fails.
 namespace velith::cache {
 
+// Marks a synced row that may hold a change of which the server doesn't know. The page reads it as a double.
+constexpr std::int64_t beyond_any_stamp = (std::int64_t{1} << 53) - 1;
+
 // Whether the file was found damaged, now or in an earlier run.
 bool is_damaged(Database& database, const std::filesystem::path& file);
 

@@ -415,15 +415,17 @@ TEST_F(Damaged, IsReplacedOnlyWhenTheDriveStillFails) {
 
 TEST_F(Damaged, KeepsChangesThatTheQueueHasLost) {
     make(SCHEMA_VERSION,
-         "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
+         "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, teamId, source, encryptedCek, cekNonce, "
          "encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt, syncedAt) VALUES "
-         "('edited', 'u1', 'cloud', '', '', '', '', '', 1, 9, 5), "
-         "('sent', 'u1', 'cloud', '', '', '', '', '', 1, 4, 5), "
-         "('new', 'u1', 'cloud', '', '', '', '', '', 1, 9, NULL), "
-         "('here', 'u1', 'device', '', '', '', '', '', 1, 9, 5);");
+         "('edited', 'u1', NULL, 'cloud', '', '', '', '', '', 1, 9, 5), "
+         "('sent', 'u1', NULL, 'cloud', '', '', '', '', '', 1, 4, 5), "
+         "('new', 'u1', NULL, 'cloud', '', '', '', '', '', 1, 9, NULL), "
+         "('new in a team', 'u1', 't1', 'cloud', '', '', '', '', '', 1, 9, NULL), "
+         "('here', 'u1', NULL, 'device', '', '', '', '', '', 1, 9, 5);");
     damage(first_page_of("sync_queue"), file_);
     const auto cache = open(file_);
-    EXPECT_EQ(query(cache, "SELECT id FROM cache_encrypted_host WHERE syncedAt > 5"), Texts{"edited"});
+    EXPECT_EQ(query(cache, "SELECT id FROM cache_encrypted_host WHERE syncedAt > 5 ORDER BY id"),
+              (Texts{"edited", "new in a team"}));
     EXPECT_EQ(query(cache, "SELECT id FROM cache_encrypted_host WHERE source = 'device' ORDER BY id"),
               (Texts{"here", "new"}));
 }
