@@ -10,6 +10,7 @@
 #include "utils/map_error.h"
 
 #include <algorithm>
+#include <set>
 
 namespace velith::teams {
 
@@ -62,11 +63,16 @@ Result<std::vector<RotatedEntry>, Refusal> rotate_entries(const TeamKeyManager& 
     std::ranges::transform(input.entries, std::back_inserter(wraps), decode_wrap);
     std::vector<RotatedEntry> rotated;
     rotated.reserve(wraps.size());
+    std::set<std::string> hashes;
     for (const auto& wrap : TRY(teams.rewrap_ceks(input.teamId, wraps, new_tek.as_array()))) {
         const auto& entry = input.entries[rotated.size()];
+        auto hash = TRY(rotated_fingerprint_hash(teams, input.teamId, new_tek, entry));
+        // A member can write a second entry for a server, under another lookup value. It keeps that one: no
+        // two entries of a team can have the same.
+        if (hash && !hashes.insert(*hash).second)
+            hash.reset();
         rotated.push_back({entry.kind, entry.id, wrap ? base64::encode(wrap->sealed) : entry.encryptedCek,
-                           wrap ? base64::encode(wrap->nonce) : entry.cekNonce,
-                           TRY(rotated_fingerprint_hash(teams, input.teamId, new_tek, entry))});
+                           wrap ? base64::encode(wrap->nonce) : entry.cekNonce, std::move(hash)});
     }
     return rotated;
 }

@@ -20,7 +20,7 @@ import {
   trust,
   versionOn,
 } from './people.mjs'
-import { copiesOn, cutOff, decide, hostsOf, mend, namesOn, seededRandom } from './steps.mjs'
+import { copiesOn, cutOff, decide, hostsOf, keptNamesOn, mend, namesOn, seededRandom } from './steps.mjs'
 
 test('who accepts has the hosts, also without the server; who declines or is removed costs the team its key', async t => {
   const [a, b, c] = await newPeople(t, 3)
@@ -408,4 +408,66 @@ test('an entry that nobody can read leaves a removed member no key of the team',
   assert.deepEqual([detailsOn(a).rotationFailures[teamId], await versionOn(a, teamId)], [undefined, 2])
   await a.restart()
   assert.deepEqual(namesOn(a), ['web'])
+})
+
+test('a second host key that a teammate writes for a server shuts nobody out when the key changes', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b, c)
+  const seen = { userId: b.userId, teamId, hostname: 'web', port: 22, fingerprint: 'f', algorithm: 'SHA256' }
+  await b.fingerprints.upsertFingerprint(seen)
+  const hostnameHash = 'f'.repeat(64)
+  b.answers.fingerprint_hostname_hash = () => hostnameHash
+  b.answers.fingerprint_encrypt = async args => {
+    delete b.answers.fingerprint_encrypt
+    return { ...(await b.call('fingerprint_encrypt', args)), hostnameHash }
+  }
+  await b.fingerprints.upsertFingerprint(seen)
+  await catchUp(b, a, c)
+  await act(a, 'removeMember', teamId, b.userId)
+  await catchUp(a, c)
+  for (const person of [a, c]) {
+    const { unreadable } = person.status.useSyncStatus.getState()
+    assert.deepEqual(
+      [await versionOn(person, teamId), teamOn(person, teamId).refusal, unreadable],
+      [2, undefined, 0],
+    )
+  }
+})
+
+test('a team stays open while the disk is full, and is stored as soon as there is space', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a, b)
+  b.beforeCall = (name, { statements }) => {
+    if (name === 'cache_execute_sql_batch' && statements.some(({ sql }) => /INTO cache_team_keys/.test(sql)))
+      throw 'Cache operation failed. The disk is full.'
+  }
+  await act(a, 'renameTeam', teamId, 'Night')
+  await failsWith(b.teamLoading.teamsOf(runOf(b)).loadTeams(), /The disk is full/)
+  assert.equal(teamOn(b, teamId).refusal, undefined)
+  b.beforeCall = undefined
+  assert.equal((await b.sync()).failure, '')
+  assert.equal(teamOn(b, teamId).name, 'Night')
+})
+
+test("a team's changes that a damaged cache has lost from its queue are kept aside", async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId, hostId } = await newTeam(b, a)
+  cutOff(a)
+  await addTeamHost(a, teamId, 'new')
+  await a.hosts.updateHost(hostId, { name: 'edited' })
+  // As `keep_unsent_changes` leaves them.
+  await runOf(a).write([
+    a.records.statement('DELETE FROM sync_queue WHERE "cacheOwnerUserId" = ?1', a.userId),
+    a.records.statement(
+      'UPDATE cache_encrypted_host SET "syncedAt" = ?2 WHERE "cacheOwnerUserId" = ?1',
+      a.userId,
+      Number.MAX_SAFE_INTEGER,
+    ),
+  ])
+  mend(a)
+  await a.sync()
+  assert.deepEqual([namesOn(a), (await keptNamesOn(a)).sort()], [['web'], ['edited', 'new']])
+  for (const copy of await copiesOn(a)) await decide(a, 'restoreCopy', copy)
+  await catchUp(a, b)
+  assert.deepEqual(namesOn(b), ['edited', 'new'])
 })

@@ -201,11 +201,14 @@ TEST_F(TeamCommands, RotateLookupHashesAndKeepThePayloadAndTheFirstUse) {
     payload_ = *as_json(seal_team_payload(as_bytes(text), old_key.as_array(), "t1").value()).object();
     teams_.lock()->set_first_use("t1", true);
 
-    const auto rotated = rotate({}, {record, with(record, {{"payloadAad", "damaged"}})});
+    const auto rotated =
+        rotate({}, {record, with(record, {{"payloadAad", "damaged"}}), with(record, {{"id", "twin"}})});
     const auto entries = *rotated["entries"].array();
     EXPECT_EQ(*entries.at(0).find("hostnameHash"), act("fingerprint_hostname_hash", endpoint).value());
     EXPECT_NE(*entries.at(0).find("hostnameHash"), *record.find("hostnameHash"));
     EXPECT_TRUE(entries.at(1).find("hostnameHash")->is_null());
+    EXPECT_TRUE(
+        entries.at(2).find("hostnameHash")->is_null()); // no two of a team's entries can have the same
     const auto sealed = rotated.as<TeamPayloadEncryptResult>();
     const auto new_key = *teams_.lock()->get_tek("t1");
     EXPECT_EQ(

@@ -108,6 +108,7 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string, fromVersion: n
   const statements = []
   for (const table of [...recordTables, ...queues]) {
     const isQueue = queues.includes(table)
+    const hashes = new Set<string>()
     const wrapped = await query<{ id: string }>(
       `SELECT "id" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${isQueue ? `json_extract("payload", '$.teamId')` : '"teamId"'} = ?2`,
       [userId, teamId],
@@ -119,6 +120,13 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string, fromVersion: n
     const updates = await eachOf(rows, 8, async row => {
       const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row, isQueue)
       if (!changes) return []
+      // A teammate can write a second host key for a server, under another hash. No two rows can have the same, so it
+      // keeps that one: the team would be refused otherwise.
+      const { hostnameHash } = changes
+      if (hostnameHash && !isQueue) {
+        if (hashes.has(hostnameHash)) delete changes.hostnameHash
+        hashes.add(hostnameHash)
+      }
       // Sets only the new wrap and hash: the rest of a queued record, such as its stamp, can change meanwhile.
       const names = Object.keys(changes)
       const set = isQueue

@@ -99,9 +99,18 @@ export const unreadable = "The server's record of this team can't be read."
 const damage =
   /^(Base64 decoding|Decryption|Payload decryption) failed|^Invalid .*(length|format)|^Decrypted data /
 
-/** Why a team isn't accepted. A failure of the connection or the server says nothing of the team and is thrown on. */
+const fullDisk = 'Cache operation failed. The disk is full.'
+
+/**
+ * Why a team isn't accepted. A failure of the connection, the server or the disk says nothing of the team and is thrown
+ * on, so that it is tried again.
+ */
 function refusalIn(failure: unknown): string {
-  if (failure instanceof UnreachableError || (failure instanceof ServerError && failure.status >= 300))
+  if (
+    failure === fullDisk ||
+    failure instanceof UnreachableError ||
+    (failure instanceof ServerError && failure.status >= 300)
+  )
     throw failure
   // A refusal by the back end is a plain text.
   return typeof failure === 'string' && !isMalformed(failure) && !damage.test(failure) ? failure : unreadable
