@@ -114,14 +114,19 @@ test('a dialog submits once, keeps the fault, and ignores what comes after it wa
   expect(dialog.isOpen).toBe(false)
 })
 
-test('a form that ends after it was closed leaves the next one open', async () => {
+test('a form that ends after it was closed leaves the next one open, and tells its failure', async () => {
   let open!: (name: string) => void
   let submit!: ReturnType<typeof useDialogState>['handleSubmit']
   render(<Page />)
   function Page() {
     const [name, setName] = useState('first')
     open = setName
-    return name && <Form key={name} name={name} onClose={() => setName('')} />
+    return (
+      <>
+        <ToastHost />
+        {name && <Form key={name} name={name} onClose={() => setName('')} />}
+      </>
+    )
   }
   function Form({ name, onClose }: { name: string; onClose: () => void }) {
     submit = useDialogState({ isOpen: true, onDone: onClose }).handleSubmit
@@ -137,4 +142,11 @@ test('a form that ends after it was closed leaves the next one open', async () =
   expect(form()).toBe('second')
   await act(() => submit(async () => {}))
   expect(form()).toBeUndefined()
+
+  let fail!: (failure: unknown) => void
+  act(() => open('third'))
+  act(() => void submit(() => new Promise((_, reject) => (fail = reject))))
+  act(() => open(''))
+  await act(async () => fail('no room'))
+  await vi.waitFor(() => expect(shown()).toEqual(['Could not finish what you startedno room']))
 })

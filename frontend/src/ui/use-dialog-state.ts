@@ -2,6 +2,8 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 
 import { AccountChangedError, errorText } from '@/bridge'
 
+import { reportFailure } from './notices'
+
 interface DialogState<T> {
   isOpen: boolean
   /** What the dialog was opened with. It stays while the dialog fades out. */
@@ -17,7 +19,10 @@ interface Mounted {
   onDone?: () => void
 }
 
-/** The state of a dialog that submits something. What arrives after it was closed is ignored. */
+/**
+ * The state of a dialog that submits something. It can be closed before the end, and then only a failure is told: whoever
+ * has closed it believes that it is done.
+ */
 export function useDialogState<T = void>(mounted?: Mounted) {
   const [state, setState] = useState<DialogState<T>>({
     isOpen: mounted !== undefined,
@@ -72,6 +77,8 @@ export function useDialogState<T = void>(mounted?: Mounted) {
         } catch (failure) {
           const error = failure instanceof AccountChangedError ? '' : errorText(failure)
           change({ saving: false, error }, during)
+          if (!isShown.current && latest.current?.onDone)
+            reportFailure('Could not finish what you started')(failure)
         } finally {
           if (submitted.current === during) submitted.current = null
         }
