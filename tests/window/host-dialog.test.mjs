@@ -204,23 +204,32 @@ test('an edit that could not be stored is not kept for the next one, and its dia
   await dialogIsGone(window)
 })
 
-test('a password that is typed for a host is saved for no other server, though its address changes meanwhile', async () => {
+test('what is typed goes to no other server, and over no other notes, when the host changes meanwhile', async () => {
   const personalWorkspaceId = await window.call('km_get_user_id')
-  const leadTo = host =>
+  const changeElsewhere = changes =>
     window.call('host_update_and_encrypt', {
       hostId: gate,
-      updatesJson: JSON.stringify({ host }),
+      updatesJson: JSON.stringify(changes),
       personalWorkspaceId,
     })
-  await edit('gate')
-  await window.type('Password', 'typed')
-  await leadTo('127.0.0.9')
-  await window.click('button', 'Save')
-  await window.sees('was changed meanwhile, so nothing was saved')
-  assert.equal((await hostNamed('gate')).password, 'secret')
-  await leadTo('127.0.0.1')
-  await window.click('button', 'Cancel')
-  await dialogIsGone(window)
+  const clashes = [
+    ['Password', { host: '127.0.0.9' }, { host: '127.0.0.1' }],
+    ['Notes', { notes: 'theirs' }, { notes: null }],
+  ]
+  for (const [field, changes, back] of clashes) {
+    await edit('gate')
+    await window.click('button', 'More')
+    await window.vanishes('[role=dialog] textarea:disabled')
+    await window.type(field, 'typed')
+    await changeElsewhere(changes)
+    await window.click('button', 'Save')
+    await window.sees('was changed meanwhile, so nothing was saved')
+    const { password, notes } = await hostNamed('gate')
+    assert.deepEqual([password, notes], ['secret', changes.notes])
+    await changeElsewhere(back)
+    await window.click('button', 'Cancel')
+    await dialogIsGone(window)
+  }
 })
 
 test('what closes a menu leaves the dialog below it with all that was typed', async () => {

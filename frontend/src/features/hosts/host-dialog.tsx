@@ -22,7 +22,6 @@ import { inSameVault } from '../records/records'
 import { useVault } from '../records/vault-store'
 import {
   changesOf,
-  changesLogin,
   chosenRoutes,
   draftOf,
   faultsOf,
@@ -81,7 +80,7 @@ export function HostDialog({
   const store = async (draft: Draft) => {
     const changes = changesOf(first, draft)
     const saved = host
-      ? await updateHost(host.id, changes, changesLogin(changes) ? opened : undefined)
+      ? await updateHost(host.id, changes, opened && { ...opened, notes: draft.seenNotes })
       : await createHost(payloadOf(draft), draft.folderId, { teamId: vault })
     const { id } = saved
     if (host && draft.folderId !== first.folderId) await placeHosts([id], { folderId: draft.folderId })
@@ -130,7 +129,9 @@ export function HostDialog({
       onSubmit={save}
       buttons={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
           <Button type="submit" variant="primary" busy={saving}>
             {host ? 'Save' : 'Add host'}
           </Button>

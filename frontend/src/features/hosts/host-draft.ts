@@ -19,6 +19,8 @@ export interface Draft {
   /** Null while the stored password stays. The same holds for the notes. */
   password: string | null
   notes: string | null
+  /** The stored notes as they were when somebody began to edit them. */
+  seenNotes?: string | undefined
   sshKeyId: string
   identityId: string
   fido2KeyId: string

@@ -64,7 +64,7 @@ function NotesField({ host, draft, change }: DraftProps) {
       <TextArea
         value={text ?? ''}
         disabled={text === undefined}
-        onChange={event => change({ notes: event.target.value })}
+        onChange={event => change({ notes: event.target.value, seenNotes: draft.seenNotes ?? stored.notes })}
       />
     </Field>
   )

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { callCommand } from '@/bridge'
 import type { HostRow, SshHostMetadata } from '@/bridge/commands.gen'
 
+import { changedMembers } from '../records/changed-members'
 import { announceRecords, without } from '../records/changes'
 import { withRecords } from '../records/lock'
 import { changed, replaced } from '../records/named-records'
@@ -22,6 +23,7 @@ import {
   type SealedRow,
 } from '../records/records'
 import { copyChoices } from './host-choices'
+import { changesLogin } from './host-draft'
 import { longestRoute } from './machine'
 import { tellOwnChange } from './own-changes'
 import { textsOf } from './search'
@@ -265,13 +267,13 @@ export async function createHost(
   return host
 }
 
-/**
- * Only the members that are given change. With `seen` it fails if the host's address or login isn't any more what it is
- * there: what somebody has typed for one server must not go to another.
- */
-export const updateHost = (id: string, changes: Partial<HostPayload>, seen?: Host): Promise<Host> =>
+/** A host as somebody edits it. Its notes are read separately. */
+export type SeenHost = Host & { notes?: string | undefined }
+
+/** Only the members that are given change. With `seen` it fails if others have changed the same ones since then. */
+export const updateHost = (id: string, changes: Partial<HostPayload>, seen?: SeenHost): Promise<Host> =>
   inTurn(id, async () => {
-    if (seen) await requireLogin(seen)
+    if (seen) await requireUnedited(seen, changes)
     const summary = await sameAccount('changing a host', () => storeChanges(id, changes))
     const { teamId, folderId, favorite, sortOrder, lastUsedAt } = knownHost(id)
     const isLedElsewhere = leading.some(member => member in changes)
@@ -281,14 +283,33 @@ export const updateHost = (id: string, changes: Partial<HostPayload>, seen?: Hos
 /** The members that say where a host leads, and as whom. */
 const leading = ['host', 'port', 'username', 'authType', 'identityId', 'jumpHostIds']
 
-async function requireLogin({ id, name, loginDigest }: Host) {
+async function requireUnedited(seen: SeenHost, changes: Partial<HostPayload>) {
   // The back end knows of changes that this window hasn't heard of yet.
-  const { metadata } = await callCommand('host_get_data', { hostId: id, includePassword: false })
-  if (metadata.loginDigest !== loginDigest)
-    throw new Error(
-      `The address or login of "${name}" was changed meanwhile, so nothing was saved. Look at it again.`,
-    )
+  const { metadata, notes } = await callCommand('host_get_data', { hostId: seen.id, includePassword: false })
+  // What somebody has typed for one server must not go to another.
+  const isOtherLogin = changesLogin(changes) && metadata.loginDigest !== seen.loginDigest
+  const elsewhere = changedMembers(storedWhole(seen), storedWhole({ ...summaryOf(metadata), notes }))
+  if (!isOtherLogin && !Object.keys(elsewhere).some(name => name in changes)) return
+  const what = `${isOtherLogin ? 'The address or login of ' : ''}"${seen.name}"`
+  throw new Error(`${what} was changed meanwhile, so nothing was saved. Look at it again.`)
 }
+
+/** The members that a dialog stores whole, although it may have changed a part of them. */
+const storedWhole = ({
+  name,
+  tags,
+  otherTags,
+  jumpHostIds,
+  portForwards,
+  otherForwards,
+  notes,
+}: Partial<SeenHost>) => ({
+  name,
+  tags: [tags ?? [], otherTags ?? []],
+  jumpHostIds: jumpHostIds ?? [],
+  portForwards: [portForwards, otherForwards],
+  notes: notes ?? '',
+})
 
 async function storeChanges(hostId: string, changes: Partial<HostPayload>): Promise<Summary> {
   const row = await find(hostTable, hostId)
