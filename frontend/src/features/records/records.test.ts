@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+
+import { AccountChangedError } from '@/bridge'
+import { fakeShell } from '@/bridge/fake-shell'
 
 import schema from '../../../../src/cache/schema.sql?raw'
 import { useAccount, type Account } from '../account/store'
 import { recordJson } from './kinds'
-import { overridesTable, removing, removingOverrides, resealing, statement } from './records'
+import { add, overridesTable, removing, removingOverrides, resealing, statement } from './records'
 import type { RecordTable, SealedRow, Statement } from './records'
 
 function columnsOf(table: string): string[] {
@@ -65,4 +68,21 @@ test('statements name no other columns than the schema', () => {
   }
   check(overridesTable, removingOverrides('hostId', 'a'))
   check(overridesTable, removingOverrides('identityId', 'a'))
+})
+
+test('an entry that waited for the lock is not added to the account that was opened meanwhile', async () => {
+  const { calls } = fakeShell()
+  let grant!: () => void
+  vi.stubGlobal('navigator', {
+    locks: {
+      request: (_name: string, _mode: object, work: () => void) =>
+        new Promise<void>(resolve => (grant = () => resolve(work()))),
+    },
+  })
+  useAccount.setState({ account: { userId: 'u1' } as Account })
+  const adding = add('cache_encrypted_host', 'a', {}, { teamId: null })
+  useAccount.setState({ account: { userId: 'u2' } as Account })
+  grant()
+  await expect(adding).rejects.toThrow(AccountChangedError)
+  expect(calls).toEqual([])
 })

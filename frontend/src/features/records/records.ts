@@ -380,9 +380,12 @@ export async function add(
   columns?: Columns,
 ): Promise<SealedRow> {
   const { teamId = useTeamStore.getState().currentTeamId } = (columns ?? {}) as { teamId?: string | null }
+  const userId = currentUserId()
   // The lock covers the sealing too: while a team's key is being replaced, the record could be sealed under a new key
   // that the server then refuses.
   return withRecords(async () => {
+    // Another account may have been opened while the lock was awaited.
+    requireAccount(userId, 'adding an entry')
     const sealed = await sealNew(teamId, table, id, payload)
     await batch([inserting(table, id, sealed, { ...columns, teamId })])
     return find(table, id)
