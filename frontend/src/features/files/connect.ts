@@ -11,7 +11,7 @@ import type { Host } from '../hosts/types'
 import { handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
 import { focusPane } from '../session/focus'
 import { useSessionStore } from '../session/store'
-import { fileSessionOf, isClosing } from '../session/tab-actions'
+import { activateTab, fileSessionOf, isClosing } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { cancelUnfinished, followSession as transfersFollow } from '../transfers/store'
 import { browseSession, closeAllBrowsers, remoteBrowser } from './browsers'
@@ -112,13 +112,26 @@ async function openForEditor(attempt: Attempt): Promise<void> {
   if (!getTabs().some(tab => fileSessionOf(tab) === before)) closeSession(before)
 }
 
-/** Reconnects a file tab, and shows it when somebody has to do something there. */
+/**
+ * Reconnects a file tab, and shows it when somebody has to do something there. That can take half a minute, and whoever
+ * types elsewhere by then gets a notice: what is meant for a terminal must not go to this server as a password.
+ */
 export async function reconnectFiles(tabId: string): Promise<void> {
   const { getTab, getPaneRoot, setActiveTab } = useSessionStore.getState()
   const tab = getTab(tabId)
   if (!tab) return
-  await filesConnector.reconnect(tab)
-  if (getTab(tabId)?.status !== 'connected') await setActiveTab(getPaneRoot(tabId)?.id ?? null)
+  const attempt = new AbortController()
+  let hasGoneOn = false
+  for (const type of ['keydown', 'mousedown'])
+    addEventListener(type, () => (hasGoneOn = true), { capture: true, signal: attempt.signal })
+  await filesConnector.reconnect(tab).finally(() => attempt.abort())
+  const root = getPaneRoot(tabId)
+  if (!root || isClosing(tabId) || getTab(tabId)?.status === 'connected') return
+  if (!hasGoneOn) return void (await setActiveTab(root.id))
+  if (useSessionStore.getState().getActiveTab()?.id !== root.id)
+    toast.info(`The files of ${tab.title} are not connected`, {
+      action: { label: 'Show', onClick: () => activateTab(root.id) },
+    })
 }
 
 setReconnect(({ tabId }) => reconnectFiles(tabId))
