@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 
 import { RecordList } from './record-list'
 import { SearchField } from './search-field'
@@ -29,6 +29,9 @@ export function Finder<T>(props: Props<T>) {
     items.findIndex(item => keyOf(item) === active),
   )
   const chosen = items[at]
+  // What is marked stays so when others come before it, as hosts do that have just been connected: somebody has read it,
+  // and Enter must not open another.
+  useEffect(() => setActive(chosen ? keyOf(chosen) : null))
   return (
     <>
       <SearchField
