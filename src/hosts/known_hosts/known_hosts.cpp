@@ -30,8 +30,9 @@ bool KnownHosts::is_confirmed(const std::string& endpoint, std::string_view fing
 void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint,
                          const std::string& way) {
     // Whoever owns a jump host decides what is behind it, but not which key another way leads to.
-    if (auto& pin = pins[endpoint]; way.empty() || !pin.confirmed)
-        pin = {fingerprint, true};
+    if (const auto [pin, is_new] = pins.try_emplace(endpoint, fingerprint, true);
+        !is_new && (way.empty() || pin->second.fingerprint == fingerprint))
+        pin->second = {fingerprint, true};
     if (!way.empty())
         pins_by_way[way][endpoint] = {fingerprint, true};
 }

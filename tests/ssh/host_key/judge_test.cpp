@@ -103,6 +103,10 @@ TEST(Judge, KnowsAnAddressBehindOtherJumpHostsAsAnotherMachine) {
     EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
     EXPECT_TRUE(known.forget("192.168.1.1", 22));
     EXPECT_EQ(known, known_hosts::KnownHosts());
+
+    known.note("192.168.1.1:22", "SHA256:c", "");
+    known.confirm("192.168.1.1:22", "SHA256:b", "gate b");
+    EXPECT_EQ(decides("", "SHA256:b"), R"(ask "changed")") << "nor one that was saved without a question";
 }
 
 TEST(Judge, ReadsThePolicyFromItsSetting) {
