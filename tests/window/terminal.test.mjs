@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
 
 import { copied, copy } from './desktop.mjs'
 import { run, xdotool } from './device.mjs'
-import { openWindow, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
 import {
@@ -460,6 +461,30 @@ test('the text of a lost session stays while another is sought, and stands above
   await window.click('button', 'Try again')
   await hasPrompt(window, 'remote')
   await until(text, now => inOrder.test(now))
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab*')
+})
+
+test('of what somebody types on while a tab connects, the end does not run without its start', async () => {
+  const connectAgain = async () => {
+    line.cut()
+    await window.find('button', 'Reconnect')
+    await pause(1000) // Enter reconnects only after one
+    press('Return')
+  }
+  for (const begin of [() => pick(window, 'remote'), connectAgain]) {
+    line.hold()
+    await begin()
+    await window.sees('Connecting to remote')
+    const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', '--', 'cd build; echo half\n'])
+    await pause(500)
+    line.release()
+    await typing
+    await pause(1000)
+    enter('echo whole-$((3*3))')
+    await shows(window, 'whole-9')
+    assert.doesNotMatch((await screensOf(window))[0], /half/)
+  }
   press('ctrl+shift+w')
   await stripIs(window, 'lab*')
 })

@@ -14,6 +14,9 @@ import { Widget } from './widget'
 
 const ignore = () => {}
 
+/** Whoever types without looking pauses for less than this between two keys, in ms. */
+const pause = 500
+
 export interface TerminalSize {
   cols: number
   rows: number
@@ -87,6 +90,7 @@ export class TerminalScreen {
   /** For a session that this screen has followed from its beginning, once it is connected. */
   start() {
     this.#isStarted = true
+    this.#takesKeys = true
     this.sized = this.#tellSize()
     this.sized.catch(ignore)
     this.#acknowledge(0)
@@ -95,6 +99,7 @@ export class TerminalScreen {
   /** For a session that runs already, or has ended. With the size that its last terminal had, where that is known. */
   async attach(size?: TerminalSize) {
     this.#history = 'awaited'
+    this.#takesKeys = true
     this.#keepsSize = size !== undefined
     if (size) this.term.resize(size.cols, size.rows)
     try {
@@ -148,6 +153,23 @@ export class TerminalScreen {
     for (const input of this.#inputs) input.dispose()
   }
 
+  /** Whether there is a session that can get keys. */
+  #takesKeys = false
+  #lastMissed = -Infinity
+
+  /** Notes that a key came to nothing, since the session isn't there yet. */
+  missKey = () => void (this.#lastMissed = performance.now())
+
+  /**
+   * Whoever types while the tab connects doesn't see that the keys are lost. If the session took the later ones, it would
+   * get the end of a command without its start: of "cd build; rm -r *" perhaps only the second half.
+   */
+  #misses(): boolean {
+    const misses = !this.#takesKeys || performance.now() - this.#lastMissed < pause
+    if (misses) this.missKey()
+    return misses
+  }
+
   /** What was typed since a paste was asked for whose text hasn't come yet. */
   #behindPaste: (() => unknown)[] | undefined
 
@@ -175,6 +197,7 @@ export class TerminalScreen {
   #input(text: string, isReport: boolean) {
     if (this.hasEnded || (this.#history && isReport)) return
     if (isReport) return this.#typing.report(text)
+    if (this.#misses()) return
     if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
     this.#typing.type(text)
     for (const id of listenersOf(this.sessionId)) {

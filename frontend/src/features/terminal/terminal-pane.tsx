@@ -57,6 +57,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
       {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div
+        onKeyDown={() => tab.status === 'connecting' && screen?.missKey()}
         className={classes(
           'flex flex-col',
           isUnderWay && hasText && 'max-h-2/3 shrink-0 overflow-y-auto border-t border-border bg-card',
