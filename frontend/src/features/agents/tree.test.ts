@@ -7,16 +7,19 @@ import { tellOwnChange } from '../hosts/own-changes'
 import { useHosts } from '../hosts/store'
 import type { Folder, Host, Unreadable } from '../hosts/types'
 import { readInOrder } from '../records/changes'
+import { useVault, type Entry } from '../records/vault-store'
 import { shareOf } from './shares'
 import { useAgents } from './store'
 import { followTree, tellTree } from './tree'
 
+const remembered = vi.hoisted(() => new Map<string, string>())
 vi.mock('../hosts/remembered-logins', async original => ({
   ...(await original<object>()),
-  rememberedLogins: async () => new Map(),
+  rememberedLogins: async () => remembered,
 }))
 
 const state = { folders: { f: {} }, hosts: {}, blockedHosts: [], treeLoaded: true }
+useVault.setState({ status: 'ready' })
 
 test('a host that was placed in another window is confirmed once this one has read it', async () => {
   let handler = 0
@@ -121,6 +124,41 @@ test('moving a folder confirms nothing that somebody else has done to its server
   await tellTree()
   const confirmed = shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
   expect(confirmed.map(({ args }) => args)).toEqual([{ hostIds: ['taken', 'new'] }])
+  stop()
+})
+
+test('the tree is told anew when somebody has a remembered login forgotten', async () => {
+  let handler = 0
+  const shell = fakeShell((_, args) => {
+    if (args.event === 'records-changed') handler = args.handler
+    return 1
+  })
+  useAgents.setState({ state: state as unknown as AgentsSnapshot })
+  useHosts.setState({ status: 'ready', hosts: new Map([['web', { id: 'web', port: 22 } as Host]]) })
+  useVault.setState({ entries: new Map([['i', { entryId: 'i', username: 'root' } as Entry]]) })
+  remembered.set('web', 'i')
+  const stop = followTree()
+  const told = () => shell.calls.filter(({ command }) => command === 'agents_set_tree').length
+  await tellTree()
+  expect(told()).toBe(1)
+  remembered.clear()
+  shell.send(handler, { payload: { type: 'host', ids: ['web'] } })
+  await vi.waitFor(() => expect(told()).toBe(2), 5000)
+  stop()
+})
+
+test('no tree is told while the identities are read anew, without which no remembered login is known', async () => {
+  const shell = fakeShell(() => 1)
+  useAgents.setState({ state: state as unknown as AgentsSnapshot })
+  useHosts.setState({ status: 'ready', hosts: new Map() })
+  const stop = followTree()
+  const told = () => shell.calls.filter(({ command }) => command === 'agents_set_tree').length
+  useVault.setState({ status: 'loading' })
+  await tellTree()
+  expect(told()).toBe(0)
+  useVault.setState({ status: 'ready' })
+  await tellTree()
+  expect(told()).toBe(1)
   stop()
 })
 

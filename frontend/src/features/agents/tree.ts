@@ -104,6 +104,8 @@ async function tell() {
   const sent = told
   const { state } = useAgents.getState()
   if (!sent || !state || useHosts.getState().status !== 'ready') return
+  // While the identities are read anew, as after an import, all remembered logins would seem to have gone.
+  if (useVault.getState().status === 'loading') return
   const { hosts, folders } = useHosts.getState()
   // Hosts that the person adds or moves from now on aren't in this tree yet, so they wait for the next one.
   const hostIds = [...sent.placedHosts]
@@ -240,6 +242,7 @@ export function followTree(): () => void {
   const editing = listenEvent('records-changed', ({ payload }) => {
     const { type, ids, isFromElsewhere, isLedElsewhere } = payload
     if (type !== 'host' && type !== 'identity') return
+    tellSoon() // no store shows that another login is remembered for a host
     if (isFromElsewhere) void changedElsewhere(ids)
     // Each connection notes something in its host's record, also one that an agent makes, and must confirm nothing.
     else if (type === 'identity' || isLedElsewhere) void readInOrder(async () => edited(ids))

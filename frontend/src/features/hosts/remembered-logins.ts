@@ -2,6 +2,7 @@
 import { callCommand } from '@/bridge'
 
 import { currentUserId } from '../account/store'
+import { announceRecords } from '../records/changes'
 import {
   batch,
   eachOf,
@@ -145,4 +146,7 @@ async function rememberingSignIn(host: SignsIn, target: SignsIn) {
 export const rememberLogin = async (host: Host, identityId: string) =>
   batch([await remembering(host, identityId)])
 
-export const forgetRememberedLogin = (hostId: string) => batch([removingOverrides('hostId', hostId)])
+export async function forgetRememberedLogin(hostId: string): Promise<void> {
+  await batch([removingOverrides('hostId', hostId)])
+  announceRecords('host', [hostId])
+}
