@@ -4,6 +4,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { useVault } from '../records/vault-store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { useScreens } from '../terminal/screens'
@@ -13,6 +14,8 @@ const abandon = vi.hoisted(() => vi.fn())
 vi.mock('../terminal/connect', () => ({ terminalConnector: { connect: async () => {}, abandon } }))
 const closeTabs = vi.hoisted(() => vi.fn())
 vi.mock('../session/tab-actions', () => ({ activateTab: vi.fn(), closePane: vi.fn(), closeTabs }))
+
+useVault.setState({ status: 'ready' })
 
 test('a team without agents keeps them out, also from behind the jump host of a jump host', async () => {
   let handler = 0
@@ -65,6 +68,31 @@ test.each([
     command: 'agents_bridge_answer',
     args: { requestId: 'r', error: 'Nobody signed in to the server in time.' },
   })
+})
+
+test('a terminal for which somebody signs in too late stays where they may be typing', async () => {
+  vi.clearAllMocks()
+  let handler = 0
+  const shell = fakeShell((command, args) => {
+    if (args.event === 'agents://open-terminal') handler = args.handler
+    return command === 'agents_bridge_answer' ? false : 1
+  })
+  useHosts.setState({ status: 'ready', hosts: new Map([['h', { id: 'h', name: 'web' } as Host]]) })
+  useScreens.setState({ screens: { s: { sessionId: 's', sized: Promise.resolve() } as never } })
+  const tabs = ['seen', 'other'].map(id => ({ id, status: 'connected', sshSessionId: 's', metadata: {} }))
+  let made = 0
+  useSessionStore.setState({
+    createTabBehind: async () => tabs[made++] as never,
+    getTab: id => tabs.find(tab => tab.id === id) as never,
+    getActiveTab: () => tabs[0] as never,
+    getPaneRoot: () => undefined,
+  })
+  await Promise.all(answerRequests())
+  for (const requestId of ['r1', 'r2']) {
+    shell.send(handler, { payload: { hostId: 'h', agentName: 'Late', requestId } })
+    await vi.waitFor(() => expect(shell.calls.at(-1)!.args).toMatchObject({ requestId }))
+  }
+  await vi.waitFor(() => expect(closeTabs.mock.calls).toEqual([[[tabs[1]]]]))
 })
 
 test('of the tabs whose terminals agents have closed, the newest twenty stay, and all that a person has used', async () => {

@@ -12,6 +12,7 @@ import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { withRecordsAlone } from '../records/lock'
+import { useVault } from '../records/vault-store'
 import { agentOf, agentTabs, forgetHandedOver } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { activateTab, closePane, closeTabs } from '../session/tab-actions'
@@ -39,6 +40,7 @@ export const answerRequests = () => [
 async function answer({ requestId, hostId }: HostQuestion, work: (host: Host) => unknown): Promise<boolean> {
   try {
     await until(useHosts, ({ status }) => status !== 'loading')
+    await until(useVault, ({ status }) => status !== 'loading')
     const value = await work(hostOf(hostId))
     return await callCommand('agents_bridge_answer', { requestId, value })
   } catch (failure) {
@@ -112,9 +114,11 @@ async function openTerminal(request: HostQuestion) {
   else agentTabs.delete(tabId)
   if (isTaken || !tabId) return
   if (!tab || (tab.status === 'error' && !tab.metadata.errorMessage)) refuse(agentName)
-  // Somebody may be typing a password there. If the tab went, the rest of it would go to the terminal beside it.
-  if (tab?.status === 'connecting' && isInSight(tab)) await terminalConnector.abandon(tab)
-  else if (tab) close(tab)
+  if (!tab) return
+  // Somebody may be typing a password there, or commands, if they have signed in too late. If the tab went, the rest of
+  // it would go to the terminal beside it.
+  if (tab.status === 'error' || !isInSight(tab)) close(tab)
+  else if (tab.status === 'connecting') await terminalConnector.abandon(tab)
 }
 
 const isInSight = ({ id }: Tab) => (sessions().getPaneRoot(id)?.id ?? id) === sessions().getActiveTab()?.id
