@@ -322,6 +322,14 @@ async function forgetForNow(hostId: string) {
   if (entryId === onceId(hostId)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
 }
 
+/**
+ * Agents lose what somebody has typed for them where they have no share any more: who shares the host anew does so for
+ * its usual user.
+ */
+export function endAgentLogins(isShared: (hostId: string) => boolean) {
+  for (const [hostId, typed] of forNow) typed.isForAgents &&= isShared(hostId)
+}
+
 /** Whether there is a tab of the host, or of one that is reached through it. */
 function hasTab({ tabs }: SessionState, hostId: string) {
   const { hosts } = useHosts.getState()
