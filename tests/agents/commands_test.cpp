@@ -242,7 +242,7 @@ TEST_F(Settings, LetGoOfAHostThatLeftItsFolderAlsoWhenTheDiskIsFull) {
     grant("full");
     runtime_.terminals.add(std::make_shared<AgentTerminal>("t", "s", "h1", "h1", "a", "Bot",
                                                            std::vector<std::string>(), ssh::Destination(),
-                                                           std::make_shared<Tap>(), 0ms));
+                                                           std::nullopt, std::make_shared<Tap>(), 0ms));
     const auto disk = full_disk();
     EXPECT_NE(set_tree({{"h1", "elsewhere"}}), "null");
     EXPECT_TRUE(state().terminals.empty());

@@ -60,6 +60,12 @@ std::vector<std::string> teams_of(const shell::App& app, const std::string& host
         *host, ssh::jump::resolve_route(hosts->hosts(), host_id).value_or(ssh::jump::Route()));
 }
 
+// As whom agents sign in to a host now. Nothing while that isn't known.
+std::optional<std::string> usual_user_on(const Shares& shares, const std::string& host_id) {
+    const auto route = shares.route_to(host_id);
+    return route ? route->back().username : std::nullopt;
+}
+
 // Null when the session has ended.
 std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std::string& terminal_id,
                                                const std::string& session_id) {
@@ -74,10 +80,12 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
         });
     if (!tap)
         return nullptr;
-    auto terminal =
-        std::make_shared<AgentTerminal>(terminal_id, session_id, target.id, target.name, agent.key_id,
-                                        agent.key_name, teams_of(runtime.app(), target.id),
-                                        session->destination(), std::move(tap), runtime.clock.since_boot());
+    const auto shares = runtime.still_valid(agent);
+    auto terminal = std::make_shared<AgentTerminal>(
+        terminal_id, session_id, target.id, target.name, agent.key_id, agent.key_name,
+        teams_of(runtime.app(), target.id), session->destination(),
+        shares ? usual_user_on(*shares, target.id) : std::nullopt, std::move(tap),
+        runtime.clock.since_boot());
     runtime.terminals.add(terminal);
     return terminal;
 }
@@ -133,12 +141,22 @@ Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const s
     return {};
 }
 
-// The server of an open terminal. Fails if the server's records have come to mean another machine or login.
+// Whether agents sign in as somebody else by now than when the terminal opened, and than the terminal's user.
+// While the user has yet to confirm that, agents must ask anyway.
+Result<bool, std::string> has_former_user(AgentsRuntime& runtime, const AgentIdentity& agent,
+                                          const Target& target, const AgentTerminal& terminal) {
+    const auto now = usual_user_on(TRY(runtime.still_valid(agent)), target.id);
+    return !target.leads_elsewhere && now && now != terminal.usual_user &&
+           now != terminal.destination.host().user();
+}
+
+// The server of an open terminal. Fails if its records or the login that is remembered for it have come to
+// mean another machine or user: a shell of root's would stay the agent's, who may do as much as before.
 Result<Target, std::string> target_of(AgentsRuntime& runtime, const AgentIdentity& agent,
                                       const AgentTerminal& terminal) {
     auto target = TRY(find_target(runtime, agent, terminal.host_id));
     target.destination = terminal.destination;
-    if (!target.still_leads_there(runtime.app()))
+    if (!target.still_leads_there(runtime.app()) || TRY(has_former_user(runtime, agent, target, terminal)))
         return Fail("This server's address or login was changed since this terminal was opened. Open another "
                     "one.");
     return target;

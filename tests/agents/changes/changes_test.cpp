@@ -92,6 +92,22 @@ class Changes : public SharedServer {
                                                                 {"label", json::Object{{"name", "F"}}}}}});
     }
 
+    // As the window tells it before it answers, when the user has signed in and had that remembered.
+    void remember(const json::Value& user) {
+        const json::Object host{{"label", label("web")}, {"signsInAs", user}};
+        call("agents_set_tree", {{"tree", json::Object{{"hosts", json::Object{{"web", host}}}}}});
+    }
+
+    // The user has connected once with a login of root's.
+    void load_root() {
+        load_entry("root",
+                   vault::Identity{.label = "R", .username = "root", .password = SecureString("secret")});
+        EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"root")").starts_with("{"));
+        call("ssh_disconnect", {{"sessionId", "once"}});
+    }
+
+    bool waits() { return state().resolved.at("web").leadsElsewhere.value_or(false); }
+
     // Where "web" leads now, as the user is told it.
     json::Value shown() { return parsed(json::to_text(*state().resolved.at("web").leadsTo)); }
 
@@ -346,16 +362,8 @@ TEST_F(Changes, OfWhereAServerLeadsAreNotConfirmedByABlockThatEnds) {
 }
 
 TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
-    // As the window tells it before it answers, when the user has signed in as root and had that remembered.
-    const auto remember = [&](const json::Value& user) {
-        const json::Object host{{"label", label("web")}, {"signsInAs", user}};
-        call("agents_set_tree", {{"tree", json::Object{{"hosts", json::Object{{"web", host}}}}}});
-    };
-    const auto waits = [&] { return state().resolved.at("web").leadsElsewhere.value_or(false); };
     const std::string moved = "!" + std::string(ssh::destination_changed);
-    load_entry("root", vault::Identity{.label = "R", .username = "root", .password = SecureString("secret")});
-    EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"root")").starts_with("{"));
-    call("ssh_disconnect", {{"sessionId", "once"}});
+    load_root();
     const json::Object as_root{{"overrideIdentityId", "root"}};
     *prepares_ = false;
     auto running = start("touch ran");
@@ -401,6 +409,23 @@ TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
     }
 }
 
+TEST_F(Changes, BackToTheUsualUserLeaveAgentsNoShellOfAnother) {
+    load_root();
+    remember("anna");
+    remember("root");
+    EXPECT_TRUE(waits());
+    auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
+    const auto tab = next(open_terminal_event);
+    connect("web", "s", R"(,"overrideIdentityId":"root")");
+    reply(tab, json::Object{{"sessionId", "s"}});
+    const auto id = member(parsed(opening.get()), "terminal_id");
+    remember("anna");
+    EXPECT_FALSE(waits());
+    EXPECT_EQ(
+        use(agent_, "terminal_send", {{"terminal_id", id}, {"text", "touch ran\n"}}),
+        "!This server's address or login was changed since this terminal was opened. Open another one.");
+}
+
 TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
     const auto lead_to = [&](int port) {
         load_host("web", {.name = "web",
@@ -412,19 +437,18 @@ TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
     const auto load_login = [&](const std::string& username) {
         load_entry("login", vault::Identity{.username = username});
     };
-    const auto leads_elsewhere = [&] { return state().resolved.at("web").leadsElsewhere.value_or(false); };
     lead_to(server_.port()); // as at the start, when hosts are read before identities
-    EXPECT_FALSE(leads_elsewhere());
+    EXPECT_FALSE(waits());
     lead_to(server_.port() + 1);
-    EXPECT_TRUE(leads_elsewhere());
+    EXPECT_TRUE(waits());
 
     EXPECT_EQ(confirm_shown(), "[]");
-    EXPECT_FALSE(leads_elsewhere());
+    EXPECT_FALSE(waits());
     load_login("ada");
-    EXPECT_FALSE(leads_elsewhere());
+    EXPECT_FALSE(waits());
     call("agents_set_tree", {{"tree", json::Object()}});
     load_login("root");
-    EXPECT_TRUE(leads_elsewhere());
+    EXPECT_TRUE(waits());
 }
 
 TEST_F(Changes, OfAKeyEndTheWorkOfItsAgentAlone) {
