@@ -71,7 +71,10 @@ bool Shares::leads_elsewhere(const std::string& host_id) const {
     const auto noted = grants->routes.value.find(host_id);
     if (noted == grants->routes.value.end())
         return false;
-    const auto now = route_to(host_id);
+    auto now = route_to(host_id);
+    // Only the window knows whether another login is remembered for the host. It tells before it names one.
+    if (now && !tree)
+        now->back().username.reset();
     return now && !lead_alike(*now, noted->second);
 }
 

@@ -426,6 +426,18 @@ TEST_F(Changes, BackToTheUsualUserLeaveAgentsNoShellOfAnother) {
         "!This server's address or login was changed since this terminal was opened. Open another one.");
 }
 
+TEST_F(Changes, OfTheUserAsWhomAgentsSignInShowOnlyOnceTheWindowHasToldThem) {
+    load_root();
+    remember("root");
+    EXPECT_EQ(confirm_shown(), "[]");
+    lock();
+    sign_in("u1");
+    load("web", server_.port());
+    EXPECT_FALSE(waits());
+    remember("anna");
+    EXPECT_TRUE(waits());
+}
+
 TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
     const auto lead_to = [&](int port) {
         load_host("web", {.name = "web",
