@@ -11,6 +11,8 @@ StoredJob* QueueState::find(const std::string& job_id) {
 
 void QueueState::add(TransferJob job, std::shared_ptr<SftpClient> sftp) {
     auto& stored = jobs[job.jobId];
+    if (is_finished(job.status)) // it stands for something unread, which may be tried again as another user
+        sftp = nullptr;
     stored = {.record = std::move(job), .place = next_place++, .sftp = std::move(sftp)};
     job_order.emplace_hint(job_order.end(), stored.place, &stored);
     if (stored.record.status == JobStatus::Queued)

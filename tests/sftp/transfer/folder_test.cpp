@@ -173,6 +173,24 @@ TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
     }
 }
 
+TEST_F(Folders, WhatCouldNotBeReadIsTriedAgainAsTheUserOfThatTime) {
+    put(there_ / "site/private/key", "secret");
+    permissions(there_.path(), std::filesystem::perms::all);
+    permissions(there_ / "site/private", std::filesystem::perms::owner_all);
+    const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
+    open_session("n", as_nobody.client);
+    ASSERT_TRUE(enqueue_directory_download(queue_, {"n", here_ / "copy", there_ / "site"}, {}));
+    const support::SftpServer root;
+    const auto session = sessions_.get_session("n").value();
+    session->set_elevated(std::make_shared<ElevatedBackend>(elevation::RootAccess{}, root.client));
+    const auto unread = queue_.list_all_jobs().at(0).jobId;
+    ASSERT_TRUE(queue_.retry_job(unread));
+    EXPECT_EQ(outcome(unread), "completed");
+    await_all(queue_);
+    EXPECT_EQ(content_of(here_ / "copy/private/key"), "secret");
+    session->clear_elevation();
+}
+
 TEST_F(Folders, AnEntryThatTheServerDoesNotDescribeIsNotLeftOutQuietly) {
     put(there_ / "site/known", "1");
     put(there_ / "site/unknown", "2");
