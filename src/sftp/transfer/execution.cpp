@@ -186,6 +186,8 @@ std::optional<RemoteFile> create_beside(JobRun& run) {
         run.written_path = path;
         return std::move(*file);
     }
+    if (file) // some servers don't remove an open file, and others make it only now
+        (void)file->close(run.stalled);
     if (file || !file.error().is_refusal()) // a server that is only slow still makes the file
         (void)run.sftp->remove(path, run.stalled);
     return std::nullopt;
@@ -335,10 +337,10 @@ void note_read_back(JobRun& run, RemoteFile& file) {
     run.read_back = now ? std::optional(status_from(*now)) : std::nullopt;
 }
 
-Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
+Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile> opened, std::uint64_t size,
                                                   BufferPool& pool) {
     log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
-    auto file = TRY(step(opened(run.stalled), in_hash, "Failed to open remote file"));
+    auto file = TRY(step(std::move(opened), in_hash, "Failed to open remote file"));
     note_read_back(run, file);
     file.expect_size(size);
     Sha256 digest;
@@ -426,7 +428,12 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     auto dating = date ? target.begin_set_stat(*date) : Pending<void>();
     auto closing = target.begin_close();
 
-    const auto hash = compute_remote_hash(run, std::move(opened), transferred, pool);
+    auto early = opened(run.stalled);
+    // Some servers let nobody read a file that is still being written, or don't even show it before its end.
+    const bool is_too_early = !early && early.error().is_refusal() && closing(run.stalled);
+    const auto hash = compute_remote_hash(
+        run, is_too_early ? run.open_remote(run.written_path, OpenMode::read) : std::move(early), transferred,
+        pool);
     if (!hash) {
         leave_half(run, transferred);
         return Fail(hash.error());

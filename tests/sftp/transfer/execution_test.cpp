@@ -121,7 +121,20 @@ TEST_F(Transfers, AServerThatSetsNothingOfAnOpenFileGetsItsFilesAllTheSame) {
                    ? std::optional(request.status(StatusCode::unsupported))
                    : std::nullopt;
     };
+    const auto shows_whole_files = [is_written = false](SftpRequest& request) mutable {
+        constexpr std::uint32_t read = 1;
+        auto fields = request.fields();
+        if (request.type == PacketType::close)
+            is_written = false;
+        if (request.type != PacketType::open || fields.text().empty())
+            return std::optional<Bytes>();
+        const bool is_read = fields.number<std::uint32_t>() == read;
+        const bool is_refused = is_read && is_written;
+        is_written |= !is_read;
+        return is_refused ? std::optional(request.status(StatusCode::no_such_file)) : std::nullopt;
+    };
     const std::pair<const char*, ScriptedSftpServer::Script> servers[] = {
+        {"shows whole files", shows_whole_files},
         {"refuses", answer_to(PacketType::fsetstat, StatusCode::unsupported)},
         {"only says so", answer_to(PacketType::fsetstat, StatusCode::ok)},
         {"replaces only", replaces_only}};
