@@ -20,8 +20,8 @@ struct StoredJob {
     // The job has opened its destination and neither finished nor removed it: the file there is its own
     // partial copy.
     bool owns_destination = false;
-    // The file that somebody has agreed to overwrite, as the question has shown it. Set by the first answer
-    // only: a log that grows all the time would be asked about without end.
+    // The file that somebody has agreed to overwrite, as the question has shown it, until a run has changed
+    // it. Set by the first answer only: a log that grows all the time would be asked about without end.
     std::optional<ConflictFileInfo> agreed;
     bool has_agreed = false;
 };

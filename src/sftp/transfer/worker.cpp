@@ -149,7 +149,8 @@ Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id
                                                             limit.count())});
 }
 
-void record(QueueState& state, const std::string& job_id, Ending ending) {
+void record(QueueState& state, const std::string& job_id, Ending ending,
+            const std::optional<ConflictFileInfo>& agreed) {
     // The user isn't asked about a conflict of a job that they have just stopped.
     if (ending.question && state.cancel_tokens.at(job_id).stop_requested())
         ending = {JobStatus::Cancelled};
@@ -159,6 +160,9 @@ void record(QueueState& state, const std::string& job_id, Ending ending) {
     auto* job = state.find(job_id);
     if (!job || is_finished(job->record.status))
         return;
+    // The next run may come much later, when somebody has saved a newer file there.
+    if (!ending.question && !job->owns_destination)
+        job->agreed = agreed;
     // A pause has cancelled this run, so the job keeps its status: it is paused, or already resumed. A run
     // that had ended before the pause still records its result.
     if (job->record.status != JobStatus::Running && ending.status == JobStatus::Cancelled)
@@ -194,7 +198,7 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             uploader = {};
         if (on_completed && ending.status == JobStatus::Completed)
             on_completed(run->read_back);
-        record(*queue->lock(), job_id, std::move(ending));
+        record(*queue->lock(), job_id, std::move(ending), run->agreed);
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }

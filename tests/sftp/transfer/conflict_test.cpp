@@ -97,6 +97,26 @@ TEST_P(EitherWay, AFileThatChangesWhileItsQuestionIsOpenIsAskedAboutOnceMore) {
     }
 }
 
+TEST_P(EitherWay, AFileThatChangesBeforeTheNextTryIsAskedAboutToo) {
+    put(from_ / "a", noise(900'000), 2000);
+    put(to_ / "a", "old", 1000);
+    EXPECT_EQ(run(job("1", way_, "a")), "conflict");
+    const auto arrived = hold_midway("1");
+    ASSERT_TRUE(queue_.resolve_conflict("1", ConflictPolicy::Overwrite));
+    arrived->wait();
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+
+    put(to_ / "a", "somebody's work", 3000);
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "conflict");
+    EXPECT_EQ(content_of(to_ / "a"), "somebody's work");
+    ASSERT_TRUE(queue_.resolve_conflict("1", ConflictPolicy::Overwrite));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+}
+
 TEST_P(EitherWay, AFreeNameKeepsTheEnding) {
     put(to_ / "report (1).txt", "");
     put(to_ / "report (2).txt", "");

@@ -142,10 +142,11 @@ const canSkip = (policy: Policy | undefined) => policy === 'skip' || policy === 
 /** Runs a job of a lost session on the one that took its place. */
 export async function queueAgain(old: Job) {
   if (ledger.replaced.has(old.jobId)) return
-  // The back end knows the unfinished file that the job has left, and asks about no other. But a job can have emptied
-  // its destination without that, so an earlier answer that would skip the file is asked for again.
+  // The back end knows the unfinished file that the job has left, and asks about no other. An answer that would replace
+  // one was about the file of that time, and since then somebody can have saved a newer one. And a job can have emptied
+  // its destination, so one that would skip the file is asked for again too.
   const earlier = old.answer ?? old.conflictPolicy
-  const policy = canSkip(earlier) ? undefined : earlier
+  const policy = earlier === 'rename' ? earlier : undefined
   if (canSkip(ledger.answers.get(groupOf(old)))) ledger.answers.delete(groupOf(old))
   ledger.replaced.add(old.jobId)
   try {

@@ -133,7 +133,12 @@ test.each([
 test('on a new session none is skipped or overwritten unasked', async () => {
   for (const direction of ['upload', 'download'] as const)
     for (const transferredBytes of [50, 0])
-      list({ direction, transferredBytes, status: 'failed', conflictPolicy: 'overwriteIfNewer' })
+      list({
+        direction,
+        transferredBytes,
+        status: 'failed',
+        conflictPolicy: transferredBytes ? 'overwriteIfNewer' : 'overwrite',
+      })
   await watch()
   ledger.ledger.answers.set('0', 'skip')
   // A retry on the lost session sets the count back.
