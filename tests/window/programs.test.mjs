@@ -11,6 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { dirname } from 'node:path'
 import { after, before, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 
@@ -318,6 +319,30 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   await sessionIsClosed(window, lost)
 })
 
+test('a save that is lost midway asks before it replaces what a colleague has saved since', async () => {
+  const { path, save, copy } = await openInEditor('long.txt')
+  line.rate.up = 20_000
+  save('x'.repeat(2_000_000))
+  const { sftpSessionId: sessionId } = await tabCalled(window, 'lab')
+  const sent = async () => {
+    const jobs = await window.call('sftp_list_jobs', { sessionId })
+    return jobs.find(({ localPath }) => localPath === copy)?.transferredBytes > 0
+  }
+  await becomes(sent, true)
+  line.killConnections()
+  line.rate.up = Infinity
+  await window.sees('Your save of long.txt is not on the server')
+  writeFileSync(path, 'of a colleague')
+  await window.click('button', 'Retry')
+  await window.sees('It was changed there meanwhile.')
+  assert.equal(await textOf(path), 'of a colleague')
+  await window.click('button', 'Overwrite')
+  await becomes(async () => (await textOf(path))?.length, 2_000_000)
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 test('what was saved for one server never goes to another to which its host leads by then', async () => {
   const { path, save } = await openInEditor('r.txt')
   const [hostId] = Object.values((await window.query('SELECT id FROM cache_encrypted_host'))[0])
@@ -375,6 +400,18 @@ test('a file that is too large for the built-in editor is offered to programs at
     await dialogIsGone(window)
     await there.hasKeys()
   }
+})
+
+test('what a program saves under another name stays, and the person learns where', async () => {
+  const { copy } = await openInEditor('draft.txt')
+  const drawing = `${dirname(copy)}/draft.drawing`
+  writeFileSync(drawing, 'mine')
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+  await becomes(() => existsSync(copy), false)
+  assert.equal(await textOf(drawing), 'mine')
+  await window.sees('draft.drawing is only on this computer')
+  await window.sees(dirname(copy))
 })
 
 test('locking names the save that it would cost, and leaves no copy', async () => {

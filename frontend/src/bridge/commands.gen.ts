@@ -212,6 +212,7 @@ export interface Commands {
   sftp_list_archive_contents: { args: { sessionId: string; archivePath: string }; answer: ArchiveContentEntry[] }
   sftp_list_dir: { args: { sessionId: string; path: string }; answer: SftpDirListing }
   sftp_list_file_watchers: { args: { sessionId: string }; answer: ActiveWatcher[] }
+  sftp_list_files_beside: { args: { watchId: string }; answer: string[] }
   sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
   sftp_list_programs: { args: { remotePath: string }; answer: InstalledProgram[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }

@@ -21,6 +21,12 @@ struct FileStatus {
 FileStatus status_from(const Attributes& attributes);
 FileStatus status_from(const struct stat& status);
 
+// How an upload has left the server's file.
+struct UploadEnd {
+    bool is_whole = false;               // otherwise the server has half of it in the old one's place
+    std::optional<FileStatus> read_back; // what the server has said of the whole file
+};
+
 enum class Links { follow, keep };
 
 // The file doesn't exist, unless `unanswered` is set: then it is unknown whether it does.

@@ -34,10 +34,9 @@ struct Half {
     std::string written_path;
 };
 
-// Called for each upload that starts. If it returns a function, that is called when the upload has completed,
-// before anybody else is told, with what the server has said of the new file.
-using UploadListener =
-    std::function<std::function<void(const std::optional<FileStatus>&)>(const TransferJob&)>;
+// Called for each upload that starts. If it returns a function, that is called when the upload has ended,
+// before anybody else is told, unless the server's file is as it was.
+using UploadListener = std::function<std::function<void(const UploadEnd&)>(const TransferJob&)>;
 
 // All that commands and transfer threads share, under one lock: a token is fired, a status set and its event
 // queued in one step.

@@ -131,6 +131,11 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }
 
+bool has_left_half(QueueState& state, const std::string& job_id) {
+    const auto* job = state.find(job_id);
+    return job && job->owns_destination;
+}
+
 Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id,
                    std::chrono::seconds limit) {
     const auto ending = std::make_shared<Ending>();
@@ -186,8 +191,8 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         const auto job_id = run->job.jobId;
         const auto on_upload = queue->lock()->on_upload;
         const bool is_upload = run->job.direction == SftpTransferDirection::Upload;
-        const auto on_completed = is_upload && on_upload ? on_upload(run->job) : nullptr;
-        run->is_save = on_completed != nullptr;
+        const auto on_ended = is_upload && on_upload ? on_upload(run->job) : nullptr;
+        run->is_save = on_ended != nullptr;
         if (is_upload)
             run->sftp = uploader.client_for(run->session_client);
         else
@@ -196,8 +201,10 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         // Its folder may have been deleted and made again, and the next file needs the new one.
         if (ending.status == JobStatus::Failed)
             uploader = {};
-        if (on_completed && ending.status == JobStatus::Completed)
-            on_completed(run->read_back);
+        if (on_ended && ending.status == JobStatus::Completed)
+            on_ended({true, run->read_back});
+        else if (on_ended && has_left_half(*queue->lock(), job_id))
+            on_ended({});
         record(*queue->lock(), job_id, std::move(ending), run->agreed);
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);

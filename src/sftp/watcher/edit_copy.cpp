@@ -29,6 +29,12 @@ Result<void, IoError> write_copy(const fs::path& copy, ByteView content, int fla
     return close_written(std::move(file));
 }
 
+// Locks, swap files and backups don't count: they hold the same text.
+bool is_beside(const fs::path& path, const fs::path& copy) {
+    const auto name = path.filename().native();
+    return path != copy && !name.starts_with('.') && !name.starts_with('#') && !name.ends_with('~');
+}
+
 } // namespace
 
 fs::path edit_root() {
@@ -92,13 +98,28 @@ Result<void, IoError> rewrite_edit_copy(const fs::path& copy, ByteView content) 
     return write_copy(copy, content, O_TRUNC);
 }
 
+std::vector<fs::path> files_beside(const fs::path& copy) {
+    std::vector<fs::path> found;
+    std::error_code missing;
+    for (const auto& entry : fs::directory_iterator(copy.parent_path(), missing))
+        if (is_beside(entry.path(), copy))
+            found.push_back(entry.path());
+    return found;
+}
+
 void cleanup_local_file(const fs::path& copy) {
-    std::error_code failure;
-    const auto removed = fs::remove_all(copy.parent_path(), failure);
-    if (failure)
-        log::warn("[FileWatcher] cleanup: failed to remove: {}", failure.message());
-    else if (removed > 0)
-        log::debug("[FileWatcher] cleanup: removed temp file \"{}\"", copy.native());
+    std::error_code missing;
+    for (const auto& entry : fs::directory_iterator(copy.parent_path(), missing)) {
+        if (is_beside(entry.path(), copy))
+            continue;
+        std::error_code failure;
+        fs::remove_all(entry.path(), failure);
+        if (failure)
+            log::warn("[FileWatcher] cleanup: failed to remove: {}", failure.message());
+        else
+            log::debug("[FileWatcher] cleanup: removed temp file \"{}\"", entry.path().native());
+    }
+    ::rmdir(copy.parent_path().c_str()); // unless something was saved beside the copy
 }
 
 } // namespace velith::sftp

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <vector>
 
 // The local copies of remote files that other programs open: {root}/{session id}/{random}/{name}. They can
 // hold anything that root can read, so only the user can enter these folders.
@@ -28,7 +29,10 @@ Result<std::filesystem::path, IoError> create_edit_copy(const std::filesystem::p
 // Writes into the same file: a program that keeps it open must go on saving to the one that is watched.
 Result<void, IoError> rewrite_edit_copy(const std::filesystem::path& copy, ByteView content);
 
-// Removes the copy with its folder, where editors leave backups and swap files of the same text.
+// What was saved in the copy's folder under other names, as some programs do that have a format of their own.
+std::vector<std::filesystem::path> files_beside(const std::filesystem::path& copy);
+
+// Removes the copy, and its folder unless there are files beside it: nobody has those anywhere else.
 void cleanup_local_file(const std::filesystem::path& copy);
 
 } // namespace velith::sftp

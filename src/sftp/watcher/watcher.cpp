@@ -32,8 +32,8 @@ struct FileWatcherManager::Shared {
 
     struct Table {
         Watchers watchers;
-        // A copy can outlast its watcher and its session, but not the account.
-        std::set<std::string> sessions_with_copies;
+        // All that were made. A copy can outlast its watcher and its session, but not the account.
+        std::set<fs::path> copies;
         std::set<std::string> unsent; // copies without a watch whose save isn't on the server
     };
 
@@ -84,6 +84,10 @@ Result<pid_t, AppError> launch_external_program(const std::string& program_path,
     return *process;
 }
 
+fs::path folder_of_session(const fs::path& copy) {
+    return copy.parent_path().parent_path();
+}
+
 fs::file_time_type time_of(const std::string& copy) {
     std::error_code ignored; // a missing file has the earliest time
     return fs::last_write_time(copy, ignored);
@@ -108,7 +112,7 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
     if (!folder)
         return Fail(AppError::InvalidInput("Invalid SFTP session id"));
     const auto copy = TRY(create_edit_copy(*folder, local_leaf_name(remote_path), content));
-    shared_->table.lock()->sessions_with_copies.insert(session_id);
+    shared_->table.lock()->copies.insert(copy);
 
     // The copy is watched before the program starts, or its first save could go unseen.
     const ActiveWatcher info{id::generate(), session_id, remote_path, text::to_utf8(copy.native()),
@@ -187,8 +191,7 @@ bool FileWatcherManager::is_save(const std::string& local_path, const std::strin
 }
 
 // The job's session isn't compared: after a lost connection, saves are uploaded through a new session.
-std::function<void(const std::optional<FileStatus>&)>
-FileWatcherManager::upload_begins(const TransferJob& job) {
+std::function<void(const UploadEnd&)> FileWatcherManager::upload_begins(const TransferJob& job) {
     if (job.conflictPolicy != ConflictPolicy::Overwrite)
         return {};
     const auto is_its_copy = [&](const ActiveWatcher& info) {
@@ -201,13 +204,17 @@ FileWatcherManager::upload_begins(const TransferJob& job) {
         return {};
     const auto saves = watcher ? watcher->saves : SaveWatcher::Id();
     return [shared = shared_, watcher, saves, changes = shared_->saves.upload_begins(saves),
-            copy = job.localPath, written = time_of(job.localPath)](const std::optional<FileStatus>& sent) {
-        // Without an answer the old stamp stays, and the next save asks before it replaces the file.
-        if (watcher && sent) {
-            auto stamp = fmt::format("{} {}", sent->modified.value_or(0), sent->size);
+            copy = job.localPath, written = time_of(job.localPath)](const UploadEnd& end) {
+        // Half a save may be replaced unasked. Without an answer about a whole one the old stamp stays, and
+        // the next save asks.
+        if (watcher && (end.read_back || !end.is_whole)) {
             const auto table = shared->table.lock();
-            watcher->stamp = std::move(stamp);
+            watcher->stamp.reset();
+            if (const auto& sent = end.read_back)
+                watcher->stamp = fmt::format("{} {}", sent->modified.value_or(0), sent->size);
         }
+        if (!end.is_whole)
+            return;
         shared->saves.upload_completed(saves, changes);
         if (time_of(copy) == written) // nobody has saved since, as far as the time tells
             shared->table.lock()->unsent.erase(copy);
@@ -248,6 +255,14 @@ std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::strin
     return found;
 }
 
+std::vector<std::string> FileWatcherManager::list_files_beside(const std::string& watch_id) {
+    std::vector<std::string> paths;
+    if (const auto watcher = find([&](auto& info) { return info.watchId == watch_id; }))
+        for (const auto& path : files_beside(watcher->copy))
+            paths.push_back(text::to_utf8(path.native()));
+    return paths;
+}
+
 std::size_t FileWatcherManager::watcher_count() {
     const auto table = shared_->table.lock();
     return std::ranges::count_if(table->watchers, [](auto& entry) { return !entry.second->has_ended; });
@@ -273,21 +288,24 @@ void FileWatcherManager::stop_all_for_session(const std::string& session_id) {
 }
 
 void FileWatcherManager::stop_all(const std::vector<std::string>& closed_session_ids) {
-    auto [watchers, session_ids, unsent] = std::exchange(*shared_->table.lock(), {});
+    const auto [watchers, copies, unsent] = std::exchange(*shared_->table.lock(), {});
     if (!watchers.empty())
         log::info("[FileWatcher] stop_all: Stopping {} watcher(s) of the previous account", watchers.size());
     for (const auto& [id, watcher] : watchers) {
         shared_->saves.remove(watcher->saves);
         cleanup_local_file(watcher->copy);
     }
-    session_ids.insert(closed_session_ids.begin(), closed_session_ids.end());
-    for (const auto& session_id : session_ids) {
-        const auto folder = session_folder(session_id);
+    std::set<fs::path> folders;
+    for (const auto& copy : copies)
+        folders.insert(folder_of_session(copy));
+    for (const auto& session_id : closed_session_ids)
+        if (const auto folder = session_folder(session_id))
+            folders.insert(*folder);
+    for (const auto& folder : folders) {
         std::error_code failure;
-        if (folder)
-            fs::remove_all(*folder, failure);
+        fs::remove_all(folder, failure);
         if (failure)
-            log::warn("[FileWatcher] stop_all: Failed to remove {}: {}", folder->native(), failure.message());
+            log::warn("[FileWatcher] stop_all: Failed to remove {}: {}", folder.native(), failure.message());
     }
 }
 
@@ -297,16 +315,10 @@ void FileWatcherManager::clean_up() {
         shared_->end_watch(*watcher);
 
     const Shared::Table table = *shared_->table.lock();
-    std::set<fs::path> kept;
-    for (const auto& copy : table.unsent)
-        kept.insert(fs::path(copy).parent_path());
-    for (const auto& session_id : table.sessions_with_copies) {
-        const auto folder = *session_folder(session_id);
-        std::error_code ignored;
-        for (const auto& entry : fs::directory_iterator(folder, ignored))
-            if (!kept.contains(entry.path()))
-                fs::remove_all(entry.path(), ignored);
-        ::rmdir(folder.c_str()); // unless copies were kept
+    for (const auto& copy : table.copies) {
+        if (!table.unsent.contains(text::to_utf8(copy.native())))
+            cleanup_local_file(copy);
+        ::rmdir(folder_of_session(copy).c_str()); // unless something was kept
     }
 }
 

@@ -53,9 +53,9 @@ class FileWatcherManager {
     // Whether an upload from the local to the remote path brings a program's save to the server.
     bool is_save(const std::string& local_path, const std::string& remote_path) const;
 
-    // For the transfer queue, which calls the returned function when the upload has completed. That notes how
-    // it has left the file on the server: the page that began the upload may be gone.
-    std::function<void(const std::optional<FileStatus>&)> upload_begins(const TransferJob& job);
+    // For the transfer queue, which calls the returned function when the upload has ended. That notes how it
+    // has left the file on the server: the page that began the upload may be gone.
+    std::function<void(const UploadEnd&)> upload_begins(const TransferJob& job);
 
     // A page may be loaded again between the report of a save and its upload. The new page then sends
     // "sftp://file-session-taken-over", and gets the report again.
@@ -67,6 +67,8 @@ class FileWatcherManager {
     // The files that seem to be open still, and those with a save that no page has uploaded. One whose
     // program has ended counts again from its next save on.
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
+    // What the copy's program has saved under other names. Nobody uploads that.
+    std::vector<std::string> list_files_beside(const std::string& watch_id);
     std::size_t watcher_count();
 
     void stop_watch(const std::string& watch_id);

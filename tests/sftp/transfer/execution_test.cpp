@@ -177,8 +177,8 @@ TEST_F(Transfers, AServerThatCannotTellWhatIsOpenTakesNoLongerForEachFile) {
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     std::optional<std::uint64_t> size_after;
     queue_.on_upload([&](const TransferJob&) {
-        return [&](const std::optional<FileStatus>& sent) {
-            size_after = sent ? std::optional(sent->size) : std::nullopt;
+        return [&](const UploadEnd& end) {
+            size_after = end.read_back ? std::optional(end.read_back->size) : std::nullopt;
         };
     });
     put(here_ / "a", "saved by a slow clock", 1'000'000);
@@ -208,6 +208,26 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     EXPECT_EQ(run(job("3", Upload, "a", ConflictPolicy::Overwrite, "b")), "completed");
     until([&] { return content_of(there_ / "a") == "of a colleague"; });
     EXPECT_EQ(size_after, 4u);
+}
+
+// Only after half a save may the next one replace what is there without a question.
+TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereItHasReplacedTheOldFile) {
+    int halves = 0;
+    queue_.on_upload(
+        [&](const TransferJob&) { return [&](const UploadEnd& end) { halves += end.is_whole ? 100 : 1; }; });
+    ScriptedSftpServer full([](SftpRequest& request) {
+        return request.type == PacketType::write ? std::optional(request.status(StatusCode::failure))
+                                                 : std::nullopt;
+    });
+    open_session("f", full.client());
+    for (const std::size_t size : {900'000, 10}) {
+        put(there_ / "a", "old");
+        put(here_ / "a", noise(size));
+        const auto id = std::to_string(size);
+        EXPECT_EQ(run(job(id, Upload, "a", ConflictPolicy::Overwrite, "f")), "failed: IO error: Failure");
+        EXPECT_EQ(content_of(there_ / "a"), size == 10 ? "" : "old");
+        EXPECT_EQ(halves, size == 10);
+    }
 }
 
 // Whoever may write to the folder can put a link there also after velith has looked for one.

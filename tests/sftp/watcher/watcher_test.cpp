@@ -241,6 +241,19 @@ TEST_F(OwnEditor, KeepsItsCopyPrivate) {
     EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
 }
 
+TEST_F(OwnEditor, KeepsWhatItSavesUnderAnotherName) {
+    for (const bool velith_ends : {false, true}) {
+        const auto folder = fs::path(open().localPath).parent_path();
+        output_of(fmt::format("cd {}; printf own >drawing; touch notes~ .lock", folder.native()));
+        EXPECT_EQ(call("sftp_list_files_beside", fmt::format(R"("watchId":"{}")", open_.watchId)),
+                  fmt::format(R"(["{}/drawing"])", folder.native()));
+        velith_ends ? watchers_.clean_up() : stop();
+        EXPECT_EQ(output_of("ls -A " + folder.native()), "drawing\n");
+    }
+    watchers_.stop_all({});
+    EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
+}
+
 TEST_F(OwnEditor, SaysWhyItDoesNotOpen) {
     const std::string failed = "Failed to open with external program: ";
     const auto root = path("run/velith-edit");
@@ -298,7 +311,7 @@ TEST_F(OwnEditor, ForgetsASaveOnlyAfterAnUploadThatBeganLater) {
                                                     .remotePath = open_.remotePath,
                                                     .conflictPolicy = ConflictPolicy::Overwrite});
     does(R"(printf two >"$1")");
-    completed({});
+    completed({.is_whole = true});
     write_watched("theirs");
     EXPECT_EQ(copy(), "two");
 

@@ -5,6 +5,7 @@ import { create } from 'zustand'
 import { AccountChangedError, callCommand, emitEvent, errorText, isMainWindow, listenEvent } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
+import { listed } from '@/ui/words'
 
 import { openUserId, useAccount } from '../account/store'
 import { stampOf, type Stamp } from '../sftp/places'
@@ -176,8 +177,7 @@ const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | '
 /** Uploads the copy, unless somebody else has changed the server's file meanwhile. Gives the reason if it failed. */
 async function sendOnce(copy: Copy, underWay?: string) {
   const { watchId, via: sessionId, localPath, remotePath, stamp } = copy
-  const isKnown = !underWay && stamp
-  if (isKnown) {
+  if (!underWay && stamp) {
     const now = await currentStamp(copy).catch((failure: unknown) => ({ reason: errorText(failure) }))
     if (now === null) return { reason: 'It was deleted or moved there meanwhile.', isOutdated: true }
     if (typeof now === 'object') return now
@@ -185,15 +185,12 @@ async function sendOnce(copy: Copy, underWay?: string) {
   }
   const upload = uploadCopy({ sessionId, localPath, remotePath }, underWay)
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
-  if (reason === undefined) {
-    // The back end knows how the upload has left the file. A look by now could find somebody else's change.
-    const watcher = await watcherOf(copy).catch(() => undefined)
-    return watcher && void change(watchId, { stamp: watcher.stamp })
-  }
-  // Half a file of one's own is on the server. But if the connection was lost before, the file is as it was, or as
-  // somebody else has changed it since.
-  if ((isKnown || underWay) && mayHaveCutOff(reason)) await noteStamp(watchId, null)
-  return { reason }
+  // The back end knows how the upload has left the file: as it was, whole, or half written, which has no stamp. A look by
+  // now could find somebody else's change.
+  const watcher = await watcherOf(copy).catch(() => undefined)
+  if (watcher) change(watchId, { stamp: watcher.stamp })
+  else if (reason !== undefined && mayHaveCutOff(reason)) await noteStamp(watchId, null)
+  return reason === undefined ? undefined : { reason }
 }
 
 /** What the back end knows of the copy. Nothing when its program has ended and all its saves were sent. */
@@ -234,10 +231,28 @@ function tellWhereItStays({ remotePath, localPath }: Copy) {
   })
 }
 
+/** A program can save under another name, such as one with a format of its own. Nobody uploads that. */
+async function tellOfFilesBeside({ watchId, remotePath }: Copy) {
+  const user = openUserId()
+  const paths = await callCommand('sftp_list_files_beside', { watchId }).catch(() => [])
+  if (paths.length === 0 || openUserId() !== user) return
+  toast.warning(`${listed(paths.map(nameOf))} ${paths.length === 1 ? 'is' : 'are'} only on this computer`, {
+    id: `beside ${watchId}`,
+    description: `What was saved beside your copy of ${nameOf(remotePath)} stays until you lock the vault or log out: ${parentOf(paths[0]!)}`,
+    duration: Infinity,
+  })
+}
+
+async function endWatch(copy: Copy) {
+  await tellOfFilesBeside(copy)
+  await callCommand('sftp_stop_file_watcher', { watchId: copy.watchId })
+}
+
 /** Ends the watch and removes the copy, unless that alone holds a save. */
 export async function stopCopy(watchId: string) {
+  const stopped = getCopy(watchId)
   await uploads.get(watchId)
-  await callCommand('sftp_stop_file_watcher', { watchId })
+  if (stopped) await endWatch(stopped)
   const copy = getCopy(watchId)
   if (!copy) return
   forget(copy)
@@ -263,7 +278,7 @@ export async function stopCopiesVia(sessionId: string) {
     if (isUnsent(copy)) tellWhereItStays(copy)
   }
   // An editor's tab can keep the session open, but nobody would upload any more, so the watchers end.
-  await Promise.allSettled(copies.map(({ watchId }) => callCommand('sftp_stop_file_watcher', { watchId })))
+  await Promise.allSettled(copies.map(endWatch))
 }
 
 /**
@@ -359,6 +374,7 @@ const atOnce = 3000
 function onStopped(watchId: string) {
   const copy = getCopy(watchId)
   if (!copy) return void (opening.size > 0 && endedEarly.add(watchId))
+  void tellOfFilesBeside(copy)
   if (isUnsent(copy)) return change(watchId, { hasEnded: true })
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
