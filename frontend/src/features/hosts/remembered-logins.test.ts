@@ -5,11 +5,13 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { useAccount } from '../account/store'
 import { useVault } from '../records/vault-store'
 import { rememberedLogin } from './remembered-logins'
+import { useHosts } from './store'
 import type { Host } from './types'
 
 const host = { id: 'web', host: 'web.lan', port: 22, username: 'ada', authType: 'none' } as Host
 const withPassword = { ...host, authType: 'password', passwordLength: 6 } as const
 const withoutIdentity = { ...host, authType: 'identity' } as const
+const withIdentity = { ...host, authType: 'identity', identityId: 'theirs' } as const
 const here = 'ada@web.lan:22'
 
 test.each([
@@ -27,11 +29,19 @@ test.each([
     false,
   ],
   ['a row of an older version', host, { addressHash: null, beforeStored: 0 }, true],
-])('a remembered login serves for %s: %s', async (_, host, row, serves) => {
+  [
+    'a host that is shown with the user of its identity',
+    { ...withIdentity, username: 'team' },
+    { addressHash: here, beforeStored: 1 },
+    true,
+    withIdentity,
+  ],
+])('a remembered login serves for %s: %s', async (_, host, row, serves, record: Host = host) => {
   vi.stubGlobal('navigator', {
     locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
   })
   useAccount.setState({ account: { userId: 'u' } as never })
+  useHosts.setState({ hosts: new Map([['web', record]]) })
   useVault.setState({ entries: new Map([['mine', { entryId: 'mine' } as never]]) })
   const { calls } = fakeShell((command, { hostname, port }) =>
     command === 'fingerprint_hostname_hash'

@@ -47,13 +47,14 @@ const hashes = new WeakMap<object, string>()
 
 /**
  * A hash of the user, address and port for which a login was remembered. Whoever reads the rows of a locked vault
- * learns nothing from it.
+ * learns nothing from it. The user is the record's: the hosts page gives a host the user of its identity.
  */
-async function addressHash(host: Pick<Host, 'username' | 'host' | 'port'>): Promise<string> {
+async function addressHash(host: Pick<Host, 'id' | 'username' | 'host' | 'port'>): Promise<string> {
   const known = hashes.get(host)
   if (known) return known
+  const { username } = useHosts.getState().hosts.get(host.id) ?? host
   const hash = await callCommand('fingerprint_hostname_hash', {
-    hostname: `${host.username}@${host.host}`,
+    hostname: `${username}@${host.host}`,
     port: host.port,
     expectedUserId: currentUserId(),
   })
