@@ -32,7 +32,7 @@ export function ConfirmDialog({
       error={error}
       buttons={
         <>
-          <Button onClick={onClose} autoFocus>
+          <Button disabled={saving} onClick={onClose} autoFocus>
             {cancel}
           </Button>
           <Button variant="destructive" busy={saving} onClick={() => handleSubmit(onConfirm)}>

@@ -23,7 +23,9 @@ export function NameDialog(props: {
       onSubmit={() => handleSubmit(() => props.onSave(text.trim()))}
       buttons={
         <>
-          <Button onClick={props.onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={props.onClose}>
+            Cancel
+          </Button>
           <Button type="submit" variant="primary" busy={saving} disabled={!text.trim()}>
             {props.action}
           </Button>

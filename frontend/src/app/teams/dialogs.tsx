@@ -39,7 +39,9 @@ export function InviteDialog({ teamId, onClose }: { teamId: string; onClose: () 
       onSubmit={() => handleSubmit(() => invite(currentRun(), teamId, normalEmail(email), role))}
       buttons={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
           <Button type="submit" variant="primary" busy={saving} disabled={!isEmail(email)}>
             Send invitation
           </Button>

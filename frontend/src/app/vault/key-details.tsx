@@ -43,7 +43,9 @@ export function KeyDetails({ entry, onClose }: { entry: Entry; onClose: () => vo
           <Button icon={Download} className="mr-auto" onClick={() => void exportKey(entryId)}>
             Export
           </Button>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
           <Button type="submit" variant="primary" busy={saving} disabled={!label.trim()}>
             Save
           </Button>

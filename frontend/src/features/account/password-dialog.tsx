@@ -87,7 +87,9 @@ export function PasswordDialog({
       onSubmit={save}
       buttons={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
           <Button
             type="submit"
             variant={kind === 'remove' ? 'destructive' : 'primary'}

@@ -114,7 +114,9 @@ export function IdentityDialog({
       onSubmit={save}
       buttons={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
           <Button type="submit" variant="primary" busy={saving} disabled={!isComplete || !isLoaded}>
             {entry ? 'Save' : 'Add identity'}
           </Button>

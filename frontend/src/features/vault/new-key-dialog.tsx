@@ -148,7 +148,9 @@ export function NewKeyDialog({
       onSubmit={() => handleSubmit(add)}
       buttons={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
           <Button type="submit" variant="primary" busy={saving} disabled={isExisting && !given.text.trim()}>
             {isExisting ? 'Add key' : 'Generate key'}
           </Button>
