@@ -140,11 +140,7 @@ test('an identity keeps what another device changes while its dialog is open', a
   await window.click('button', 'Add identity')
   await rowsAre(window, 'backup*')
   const [{ id }] = await window.query('SELECT id FROM cache_encrypted_identity')
-  const passwordIs = async password =>
-    assert.equal(
-      (await window.call('vm_get_entry_data', { entryId: id, includeSensitive: true })).password,
-      password,
-    )
+  const stored = () => window.call('vm_get_entry_data', { entryId: id, includeSensitive: true })
 
   const edit = async () => {
     await focusIsOn(window, 'Identities')
@@ -156,16 +152,23 @@ test('an identity keeps what another device changes while its dialog is open', a
   await window.type('Notes', 'nightly')
   await window.click('button', 'Save')
   await dialogIsGone(window)
-  await passwordIs('new')
+  assert.equal((await stored()).password, 'new')
 
-  await edit()
-  await changeIdentityElsewhere(id, { password: 'newer' })
-  await window.type('User', 'root')
-  await window.click('button', 'Save')
-  await window.sees('was changed meanwhile, so nothing was saved')
-  await passwordIs('newer')
-  await window.click('button', 'Cancel')
-  await dialogIsGone(window)
+  const clashes = [
+    ['User', 'root', { password: 'newer' }],
+    ['Notes', 'weekly', { notes: 'hourly' }],
+  ]
+  for (const [field, text, elsewhere] of clashes) {
+    await edit()
+    await changeIdentityElsewhere(id, elsewhere)
+    await window.type(field, text)
+    await window.click('button', 'Save')
+    await window.sees('was changed meanwhile, so nothing was saved')
+    const kept = await stored()
+    assert.deepEqual({ ...kept, ...elsewhere }, kept)
+    await window.click('button', 'Cancel')
+    await dialogIsGone(window)
+  }
   press('Delete')
   await window.click('button', 'Delete identity')
   await rowsAre(window)

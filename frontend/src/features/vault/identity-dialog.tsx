@@ -8,7 +8,7 @@ import { useDialogState } from '@/ui/use-dialog-state'
 
 import { changedMembers } from '../records/changed-members'
 import { inSameVault } from '../records/records'
-import { tagsOf, tagsText } from '../records/tags'
+import { tagsIn, tagsOf, tagsText } from '../records/tags'
 import { createEntry, readEntry, updateEntry, type Entry, type IdentityPayload } from '../records/vault-store'
 import { EntryField } from './entry-field'
 
@@ -32,22 +32,35 @@ const payloadOf = (draft: Draft, entry: Entry | undefined): IdentityPayload => (
   tags: tagsOf(draft.tags, entry?.otherTags),
 })
 
-const loginMembers = ['username', 'password', 'sshKeyId'] as const
+const loginMembers = ['username', 'password', 'sshKeyId']
 
 /** Stores what was edited alone: another device or a teammate may have changed the rest since the dialog opened. */
 async function storeChanges(entry: Entry, before: Draft, after: Draft) {
   const old = payloadOf(before, entry)
   const changes = changedMembers(old, payloadOf(after, entry))
-  if (loginMembers.some(name => name in changes)) {
-    const { metadata, password, sshKeyId } = await readEntry(entry.entryId, true)
-    const now = { username: metadata.username?.trim(), password, sshKeyId }
-    if (loginMembers.some(name => (now[name] || null) !== (old[name] || null)))
-      throw new Error(
-        `The login of "${before.label}" was changed meanwhile, so nothing was saved. Look at it again.`,
-      )
-  }
+  const { metadata, sshKeyId, tags, ...stored } = await readEntry(entry.entryId, true)
+  const now = { ...(metadata as Entry), sshKeyId, ...tagsIn(tags) } as Entry
+  const elsewhere = changedMembers(old, payloadOf(draftOf(now, stored), now))
+  const isLogin = (name: string) => loginMembers.includes(name)
+  // A password that was typed for one user must not become another's.
+  const clashes = (name: string) =>
+    name in elsewhere || (isLogin(name) && Object.keys(elsewhere).some(isLogin))
+  if (Object.keys(changes).some(clashes))
+    throw new Error(`"${before.label}" was changed meanwhile, so nothing was saved. Look at it again.`)
   await updateEntry(entry, changes)
 }
+
+const draftOf = (
+  entry: Entry | undefined,
+  { password = '', notes = '' }: { password?: string; notes?: string } = {},
+): Draft => ({
+  label: entry?.label ?? '',
+  username: entry?.username ?? '',
+  sshKeyId: entry?.sshKeyId || noKey,
+  tags: tagsText(entry?.tags),
+  password,
+  notes,
+})
 
 export function IdentityDialog({
   entry,
@@ -61,14 +74,7 @@ export function IdentityDialog({
   onAdded: (entry: Entry) => void
   onClose: () => void
 }) {
-  const [first, setFirst] = useState<Draft>({
-    label: entry?.label ?? '',
-    username: entry?.username ?? '',
-    sshKeyId: entry?.sshKeyId || noKey,
-    tags: tagsText(entry?.tags),
-    password: '',
-    notes: '',
-  })
+  const [first, setFirst] = useState(() => draftOf(entry))
   const [draft, setDraft] = useState(first)
   const [isLoaded, setLoaded] = useState(!entry)
   const [failure, setFailure] = useState('')
