@@ -2,13 +2,14 @@
 import { callCommand, errorText } from '@/bridge'
 import type { ScannedKey, SealedKey } from '@/bridge/commands.gen'
 
+import { currentUserId } from '../account/store'
 import { ownOf } from '../account/team-store'
 import { tellOwnChange } from '../hosts/own-changes'
 import { hostTable, loadHosts, reopenHosts } from '../hosts/store'
 import type { HostPayload } from '../hosts/types'
 import { announceRecords } from '../records/changes'
 import { withRecords } from '../records/lock'
-import { batch, eachOf, inserting, sameAccount, sealNew } from '../records/records'
+import { batch, eachOf, inserting, requireAccount, sameAccount, sealNew } from '../records/records'
 import { loadVault, reopenEntries, useVault } from '../records/vault-store'
 import type { Plan, PlannedHost } from './plan'
 
@@ -82,12 +83,14 @@ async function openNewRows(keyIds: string[], hostIds: string[]) {
  * The lock covers the sealing too: while a team's key is being replaced, the records could be sealed under a new key
  * that the server then refuses.
  */
-export const runImport = (
+export function runImport(
   plan: Plan,
   passphrases: ReadonlyMap<string, string>,
   { teamId, folderId }: { teamId: string | null; folderId: string | null },
-) =>
-  withRecords(async () => {
+) {
+  const userId = currentUserId()
+  return withRecords(async () => {
+    requireAccount(userId, 'importing hosts')
     const paths = new Set(plan.hosts.map(({ key }) => key && 'path' in key && key.path))
     const ids = new Map(plan.hosts.map(host => [host, crypto.randomUUID()]))
     const { keys, hosts } = await sameAccount('importing hosts', async userId => {
@@ -111,3 +114,4 @@ export const runImport = (
     announceRecords('host', hostIds)
     tellOwnChange('placed', hostIds)
   })
+}

@@ -11,6 +11,7 @@ import { Segments } from '@/ui/segments'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { generatedKey, importedKey, keyTypeName } from './keys'
+import { sameAccount } from '../records/records'
 import { createEntry, type Entry } from '../records/vault-store'
 import { useNewSecurityKey, type NewSecurityKey } from './use-new-security-key'
 
@@ -89,9 +90,11 @@ export function NewKeyDialog({
   )
 
   const add = async () => {
-    const key = isExisting
-      ? await importedKey(given.text, passphrase, given.path)
-      : await generatedKey(source, comment, passphrase)
+    const key = await sameAccount('making a key', () =>
+      isExisting
+        ? importedKey(given.text, passphrase, given.path)
+        : generatedKey(source, comment, passphrase),
+    )
     const name = label.trim() || usualLabel || key.comment || `${keyTypeName(key.keyType)} key`
     onAdded(await createEntry('ssh-key', { ...key, label: name }, { teamId: vault }))
   }
