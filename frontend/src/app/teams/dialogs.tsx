@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 
 import type { Role } from '@/features/account/team-store'
 import { isEmail, normalEmail } from '@/features/server/auth'
@@ -72,8 +72,12 @@ export function SafetyNumberDialog({
   onChanged: () => Promise<unknown>
   onClose: () => void
 }) {
-  const { safety } = member
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
+  // While somebody compares the number, no other one takes its place: it would pass as compared.
+  const [safety, show] = useState(member.safety)
+  useEffect(() => {
+    if (error) show(member.safety)
+  }, [error])
   const ready = safety?.state === 'ready' ? safety : undefined
   const change = (work: () => Promise<unknown>) =>
     handleSubmit(async () => {
