@@ -54,12 +54,12 @@ const kinds = {
 
 type Item = { id: string; teamId?: string | null; entry?: Entry; reason?: string }
 
-/** With the vault that was shown when the dialog opened: a notice can show another one meanwhile. */
+/** With the vault and the kind that were shown when the dialog opened: a notice can show others meanwhile. */
 type Asking =
   | { kind: 'new key'; vault: string | null; dropped?: { path: string } }
   | { kind: 'ssh-key'; entry: Entry }
   | { kind: 'identity'; vault: string | null; entry?: Entry }
-  | { kind: 'delete'; ids: string[] }
+  | { kind: 'delete'; type: EntryType; ids: string[] }
 
 /** The keys and identities with which hosts are signed in to. */
 export function VaultPage() {
@@ -110,7 +110,7 @@ export function VaultPage() {
   }
   const create = () => ask({ kind: type === 'ssh-key' ? 'new key' : 'identity', vault })
   const open = ({ entry }: Item) => entry && canChange && ask({ kind: entry.entryType, vault, entry })
-  const remove = () => canChange && ask({ kind: 'delete', ids: [...selection.ids] })
+  const remove = () => canChange && ask({ kind: 'delete', type, ids: [...selection.ids] })
   const close = () => ask(undefined)
 
   const menuOf = (item: Item): MenuEntries => {
@@ -162,7 +162,7 @@ export function VaultPage() {
             <UnreadableRecord
               teamId={teamId}
               reason={reason}
-              onDelete={() => ask({ kind: 'delete', ids: [id] })}
+              onDelete={() => ask({ kind: 'delete', type, ids: [id] })}
             />
           )
         }
@@ -180,7 +180,7 @@ export function VaultPage() {
       {asking?.kind === 'identity' && (
         <IdentityDialog vault={asking.vault} entry={asking.entry} onAdded={show} onClose={close} />
       )}
-      {asking?.kind === 'delete' && <DeleteDialog type={type} ids={asking.ids} onClose={close} />}
+      {asking?.kind === 'delete' && <DeleteDialog type={asking.type} ids={asking.ids} onClose={close} />}
     </div>
   )
 }
