@@ -16,14 +16,13 @@ void warn_of(const Answer<void>& answer, std::string_view what) {
         log::warn("[SFTP] write_file: could not {}: {}", what, answer.error().text);
 }
 
-// A file that can't be found is saved as a new one. If it is unknown whether there is one, that is a failure
-// instead: a private file must not come back with the server's default mode.
+// A file that can't be found is saved as a new one. After any other failure there may be one, and a private
+// file must not come back with the server's default mode.
 Answer<Attributes> attributes_to_keep(SftpClient& sftp, const std::string& path) {
     const auto found = sftp.stat(path);
-    if (found || found.error().kind == SftpError::Kind::timeout ||
-        found.error().kind == SftpError::Kind::diverted)
-        return found;
-    return Attributes{};
+    if (!found && found.error().is(StatusCode::no_such_file))
+        return Attributes{};
+    return found;
 }
 
 Result<void, AppError> write_content(RemoteFile& file, std::string_view content) {

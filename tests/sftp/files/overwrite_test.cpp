@@ -161,7 +161,8 @@ TEST_F(Saving, SomebodyElsesFileGivesTheSaversRightsToNobody) {
 TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     put("file", "old");
     for (const auto& [type, place, text] :
-         {std::tuple{PacketType::open, 1, "Failed to create temp file"},
+         {std::tuple{PacketType::stat, 1, "Failed to create temp file"},
+          {PacketType::open, 1, "Failed to create temp file"},
           {PacketType::write, 1, "Failed to write content"},
           {PacketType::close, 1, "Failed to close temp file"},
           {PacketType::rename, 1, "Failed to move the original file aside"},
