@@ -90,8 +90,7 @@ Result<CreateInviteBlobResult, std::string> create_team_invite_blob_with(const K
 
 Result<AcceptTeamInviteResult, std::string> accept_team_invite_with(const KeySession& session,
                                                                     const AcceptTeamInviteInput& input,
-                                                                    const std::optional<PinnedHead>& pin) {
-    const auto chain = TRY(verify_team_chain(input.teamId, input.keyChain, pin));
+                                                                    const VerifiedChain& chain) {
     const bool first_use = TRY(trust_chain(session, input, chain));
     if (!chain.member(session.user_id)) {
         log::warn("{} the key chain of team {} does not list this account - refusing", accepting,

@@ -60,7 +60,7 @@ BOOST_DESCRIBE_STRUCT(AcceptTeamInviteResult, (OwnKeyWrap), (verification))
 
 Result<AcceptTeamInviteResult, std::string> accept_team_invite_with(const key_manager::KeySession& session,
                                                                     const AcceptTeamInviteInput& input,
-                                                                    const std::optional<PinnedHead>& pin);
+                                                                    const VerifiedChain& chain);
 
 struct DecryptPendingInviteInput : ReceivedInvite {
     std::string encryptedPayload;

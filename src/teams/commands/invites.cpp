@@ -53,7 +53,9 @@ km_accept_team_invite(KeyManagerState& account, TeamKeyManagerState& teams, kt::
                                {KeyKind::agreement, input.inviterPublicKey},
                                input.inviterSignedKeyList,
                                input.inviterKeyTransparency}));
-    const auto pin = TRY(chain_pin::read_pin(transparency.device, user_id, input.teamId));
+    // Without the keys' lock: others can send a chain of so many links that all else would wait for it.
+    const auto chain =
+        TRY(chain_pin::verify_against_pin(transparency.device, user_id, input.teamId, input.keyChain));
     keys = TRY(key_manager::lock_for_owner(account, epoch));
     const auto* session = TRY(keys->require_session());
     if (input.trustOnFirstUse && !input.anchor && teams.lock()->find(input.teamId)) {
@@ -63,7 +65,7 @@ km_accept_team_invite(KeyManagerState& account, TeamKeyManagerState& teams, kt::
         return Fail("This device already holds a key of this team; its new key needs your own earlier key to "
                     "check against");
     }
-    return refusals.noting_stale_pin(user_id, input.teamId, accept_team_invite_with(*session, input, pin));
+    return refusals.noting_stale_pin(user_id, input.teamId, accept_team_invite_with(*session, input, chain));
 }
 
 Result<std::string, Refusal> tm_decrypt_pending_invite_team_name(KeyManagerState& account,
