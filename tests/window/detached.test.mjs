@@ -73,7 +73,7 @@ async function modelWindow(title) {
 
 /** A page that shows its first frame may still read the settings and the port forwards, and ask to be shown. */
 const isMoreThanStarting = ([command]) =>
-  !/^plugin:(store|event|log)|^plugin:window\|show$|^tunnel_list$|_ready$/.test(command)
+  !/^plugin:(app|store|event|log)|^plugin:window\|show$|^tunnel_list$|_ready$/.test(command)
 
 async function closeLast(page) {
   await closeWindow(page)
