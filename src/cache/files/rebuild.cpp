@@ -65,13 +65,10 @@ Result<OpenCache, CacheError> swap_in_rebuilt_cache(const path& file, const path
     return OpenCache{CacheConnection(std::move(database)), {.rebuilt = true, .left_out = left}};
 }
 
-} // namespace
-
-Result<void, CacheError> build_cache(const path& rebuild, const CacheKey& key,
+Result<void, CacheError> write_cache(const path& file, const CacheKey& key,
                                      const std::function<Result<void, CacheError>(Database&)>& fill) {
-    remove_with_sidecars(rebuild);
     {
-        auto fresh = TRY(open_with_key(rebuild, key));
+        auto fresh = TRY(open_with_key(file, key));
         TRY(initialize_schema(fresh));
         TRY(fill(fresh));
         TRY(mark_bound_wraps(fresh));
@@ -79,9 +76,23 @@ Result<void, CacheError> build_cache(const path& rebuild, const CacheKey& key,
         TRY(explain("Failed to finish the new cache: {}",
                     fresh.run_batch("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA journal_mode = DELETE;")));
     }
-    if (auto flushed = flush_to_disk(rebuild); !flushed)
+    if (auto flushed = flush_to_disk(file); !flushed)
         return Fail(CacheError::Database("Failed to flush the new cache: " + flushed.error().text));
     return {};
+}
+
+} // namespace
+
+Result<void, CacheError> build_cache(const path& rebuild, const CacheKey& key,
+                                     const std::function<Result<void, CacheError>(Database&)>& fill) {
+    remove_with_sidecars(rebuild);
+    auto built = write_cache(rebuild, key, fill);
+    if (!built) {
+        remove_with_sidecars(rebuild);
+        log::error("[CacheConnection] Could not build the new cache ({}); the old one stays in place",
+                   built.error().display());
+    }
+    return built;
 }
 
 Result<void, CacheError> exchange_files(const path& file, const path& old, const path& rebuild) {
@@ -100,16 +111,10 @@ Result<OpenCache, CacheError> rebuild_cache(Database outdated, const path& file,
     const path rebuild = with_suffix(file, ".rebuild");
     const auto rows = take_device_rows(std::move(outdated));
     Groups left;
-    const auto built = build_cache(rebuild, key, [&](Database& fresh) -> Result<void, CacheError> {
+    TRY(build_cache(rebuild, key, [&](Database& fresh) -> Result<void, CacheError> {
         left = TRY(carry_rows(rows, fresh));
         return {};
-    });
-    if (!built) {
-        remove_with_sidecars(rebuild);
-        log::error("[CacheConnection] Could not build the new cache ({}); the old one stays in place",
-                   built.error().display());
-        return Fail(built.error());
-    }
+    }));
     return swap_in_rebuilt_cache(file, rebuild, key, left);
 }
 

@@ -163,9 +163,6 @@ Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, 
         });
     }();
     if (!built) {
-        remove_with_sidecars(rebuild);
-        log::error("[CacheConnection] Could not build the new cache ({}); the damaged one stays in place",
-                   built.error().display());
         auto still_damaged = TRY(open_with_key(file, key));
         // In use, an outdated file would be marked as a current one, and would keep its old tables for good.
         if (TRY(needs_schema_reset(still_damaged)))
