@@ -68,7 +68,7 @@ Result<void, CacheError> verify_key(Database& database) {
     return Fail(CacheError::Connection("Key verification failed: " + error.text));
 }
 
-Result<Database, CacheError> open_and_check(const std::filesystem::path& file, Database::Opening opening,
+Result<Database, CacheError> open_unchecked(const std::filesystem::path& file, Database::Opening opening,
                                             const CacheKey& key) {
     auto database = Database::open(file, opening);
     if (!database) {
@@ -78,8 +78,14 @@ Result<Database, CacheError> open_and_check(const std::filesystem::path& file, D
     TRY(apply_sqlcipher_key(*database, key));
     if (auto waiting = database->wait_when_busy(busy_milliseconds); !waiting)
         return Fail(CacheError::Connection("Failed to set busy timeout: " + waiting.error().text));
-    TRY(verify_key(*database));
     return std::move(*database);
+}
+
+Result<Database, CacheError> open_and_check(const std::filesystem::path& file, Database::Opening opening,
+                                            const CacheKey& key) {
+    auto database = TRY(open_unchecked(file, opening, key));
+    TRY(verify_key(database));
+    return database;
 }
 
 } // namespace
@@ -93,6 +99,17 @@ Result<Database, CacheError> open_with_key(const std::filesystem::path& file, co
 
 Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key) {
     return open_and_check(file, Database::Opening::existing_only, key);
+}
+
+Result<Database, CacheError> open_with_damaged_list(const std::filesystem::path& file, const CacheKey& key) {
+    auto database = TRY(open_unchecked(file, Database::Opening::existing_only, key));
+    // With this setting SQLite works with as much of the list as it can read.
+    TRY(database.run_batch("PRAGMA writable_schema = ON"));
+    TRY(database.row<std::int64_t>("PRAGMA user_version")); // fails with another file's key
+    const auto tables = database.row<std::int64_t>("SELECT count(*) FROM sqlite_master");
+    if (tables || CacheError(tables.error()).kind() != CacheError::Kind::Damaged)
+        return Fail(CacheError::InvalidState("The list of tables is not damaged"));
+    return database;
 }
 
 std::filesystem::path damage_mark(const std::filesystem::path& file) {

@@ -290,6 +290,18 @@ bool Database::in_transaction() const {
     return !sqlite3_get_autocommit(database_.get());
 }
 
+Result<void, SqlError> Database::know_table(std::int64_t first_page, const std::string& create_statement) {
+    const auto redirect = [&](int is_on, int page) {
+        sqlite3_test_control(SQLITE_TESTCTRL_IMPOSTER, database_.get(), "main", is_on, page);
+    };
+    redirect(1, static_cast<int>(first_page));
+    const auto known = run_batch(create_statement);
+    redirect(0, 0);
+    TRY(known);
+    // Until a statement has succeeded, one that fails makes SQLite forget the table again.
+    return run_batch("PRAGMA user_version");
+}
+
 std::filesystem::path Database::file() const {
     return sqlite3_db_filename(database_.get(), "main");
 }

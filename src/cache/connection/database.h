@@ -212,6 +212,10 @@ class Database {
     std::int64_t last_insert_rowid() const;
     bool in_transaction() const;
 
+    // Reads the table that begins on this page of the file as the one that the statement would create. Writes
+    // nothing.
+    Result<void, SqlError> know_table(std::int64_t first_page, const std::string& create_statement);
+
     // Whether a statement has met a part of the file that can't be read.
     bool is_damaged() const { return *is_damaged_; }
 

@@ -9,6 +9,9 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <functional>
+#include <map>
+#include <set>
 #include <unistd.h>
 
 namespace velith::cache {
@@ -54,6 +57,75 @@ Result<std::optional<std::int64_t>, CacheError> find_end_of_gap(Statement& read,
     return end;
 }
 
+// Hands over all rows that can be read, and gives the number of unreadable places between them. The statement
+// selects the rows from the id ?1 on, each with its id first.
+Result<int, CacheError> read_rows(Statement& read,
+                                  const std::function<Result<void, CacheError>(const SqlRow&)>& take) {
+    int gaps = 0;
+    for (std::optional<std::int64_t> next = 0; next;) {
+        TRY(read.bind(std::array{Parameter(*next)}));
+        auto has_row = read.step();
+        for (; has_row && *has_row; has_row = read.step()) {
+            const auto row = read.row();
+            next = std::get<std::int64_t>(row[0]) + 1;
+            TRY(take(row));
+        }
+        if (has_row)
+            break;
+        if (!tells_of_damage(has_row.error()))
+            return Fail(has_row.error());
+        ++gaps;
+        next = TRY(find_end_of_gap(read, *next));
+    }
+    return gaps;
+}
+
+struct ListedTable {
+    std::int64_t first_page = 0;
+    std::string statement; // that creates it
+};
+
+struct TableList {
+    std::map<std::string, ListedTable> tables;
+    bool has_gaps = false;
+};
+
+Result<TableList, CacheError> list_tables(Database& database) {
+    TableList list;
+    auto read = TRY(database.prepare("SELECT rowid, name, rootpage, sql FROM sqlite_master "
+                                     "WHERE rowid >= ?1 AND type = 'table' ORDER BY rowid"));
+    list.has_gaps = TRY(read_rows(read, [&](const SqlRow& row) -> Result<void, CacheError> {
+        list.tables[std::get<std::string>(row[1])] = {std::get<std::int64_t>(row[2]),
+                                                      std::get<std::string>(row[3])};
+        return {};
+    }));
+    return list;
+}
+
+// SQLite knows no table that the file lists at a bad place or behind it. This tells it of those behind, and
+// of those at that place if all others lie where the new file has them: the same statements have made both
+// files then. Gives the tables that stay unknown.
+Result<std::set<std::string>, CacheError> find_unlisted_tables(Database& damaged, Database& fresh) {
+    const auto list = TRY(list_tables(damaged));
+    if (!list.has_gaps)
+        return {};
+    const auto usual = TRY(list_tables(fresh)).tables;
+    const bool is_usual = !list.tables.empty() && std::ranges::all_of(list.tables, [&](const auto& listed) {
+        const auto place = usual.find(listed.first);
+        return place == usual.end() || place->second.first_page == listed.second.first_page;
+    });
+    std::set<std::string> unknown;
+    for (const auto& [name, usual_table] : usual) {
+        if (!TRY(table_columns(damaged, name)).empty())
+            continue;
+        const auto listed = list.tables.find(name);
+        const auto* table = listed != list.tables.end() ? &listed->second : is_usual ? &usual_table : nullptr;
+        if (!table || !damaged.know_table(table->first_page, table->statement))
+            unknown.insert(name);
+    }
+    return unknown;
+}
+
 // Copies all rows that can be read, and gives the number of unreadable places between them.
 Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std::string& table) {
     const auto known = TRY(table_columns(damaged, table));
@@ -67,25 +139,11 @@ Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std
     const std::vector<std::string_view> values(columns.size(), "?");
     auto write = TRY(fresh.prepare(
         fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, names, fmt::join(values, ", "))));
-
-    int gaps = 0;
-    for (std::optional<std::int64_t> next = 0; next;) {
-        TRY(read.bind(std::array{Parameter(*next)}));
-        auto has_row = read.step();
-        for (; has_row && *has_row; has_row = read.step()) {
-            const auto row = read.row();
-            next = std::get<std::int64_t>(row[0]) + 1;
-            TRY(write.bind(std::vector<Parameter>(row.begin() + 1, row.end())));
-            TRY(explain("Failed to keep a row: {}", write.finish()));
-        }
-        if (has_row)
-            break;
-        if (!tells_of_damage(has_row.error()))
-            return Fail(has_row.error());
-        ++gaps;
-        next = TRY(find_end_of_gap(read, *next));
-    }
-    return gaps;
+    return read_rows(read, [&](const SqlRow& row) -> Result<void, CacheError> {
+        TRY(write.bind(std::vector<Parameter>(row.begin() + 1, row.end())));
+        TRY(explain("Failed to keep a row: {}", write.finish()));
+        return {};
+    });
 }
 
 // Called when the queue has lost changes of which the server doesn't know. The next sync would silently put
@@ -111,11 +169,12 @@ Result<void, CacheError> keep_unsent_changes(Database& fresh) {
 // Gives whether rows may be missing. None are when only indexes were damaged.
 Result<bool, CacheError> copy_rows(Database& damaged, Database& fresh) {
     auto transaction = TRY(Transaction::begin(fresh, "the rows of a damaged cache"));
+    const auto unknown = TRY(find_unlisted_tables(damaged, fresh));
     bool has_gaps = false;
     bool has_lost_changes = false;
     for (const auto& table : TRY(fresh.rows<std::string>(
              "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'")))
-        if (const auto gaps = TRY(copy_table(damaged, fresh, table))) {
+        if (const int gaps = unknown.contains(table) ? 1 : TRY(copy_table(damaged, fresh, table))) {
             log::error("[CacheConnection] Could not read all of {}; unreadable places: {}", table, gaps);
             has_gaps = true;
             has_lost_changes |= table == "sync_queue";
@@ -163,11 +222,11 @@ Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, 
         });
     }();
     if (!built) {
-        auto still_damaged = TRY(open_with_key(file, key));
+        auto still_damaged = open_with_key(file, key);
         // In use, an outdated file would be marked as a current one, and would keep its old tables for good.
-        if (TRY(needs_schema_reset(still_damaged)))
+        if (!still_damaged || TRY(needs_schema_reset(*still_damaged)))
             return Fail(built.error());
-        return OpenCache{CacheConnection(std::move(still_damaged)), {}};
+        return OpenCache{CacheConnection(std::move(*still_damaged)), {}};
     }
     const path kept = next_set_aside_path(file);
     TRY(exchange_files(file, kept, rebuild));

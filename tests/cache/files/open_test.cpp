@@ -413,6 +413,45 @@ TEST_F(Damaged, IsReplacedOnlyWhenTheDriveStillFails) {
     EXPECT_EQ(device_rows(cache), Texts{"h1"}); // in the queue
 }
 
+TEST_F(Damaged, FindsItsTablesWhenTheirListCannotBeRead) {
+    // In the second file a table lies elsewhere, as if another version had made it.
+    for (const std::string moved : {"", "DROP TABLE device_state; CREATE TABLE other (id); "
+                                        "CREATE TABLE device_state (singletonId integer PRIMARY KEY);"}) {
+        make(SCHEMA_VERSION, old_rows + moved);
+        // Each table and index has one page, and all other pages are the list's.
+        const auto others = open_existing_with_key(whole_, CacheKey(32))
+                                .value()
+                                .rows<std::int64_t>("SELECT rootpage FROM sqlite_master")
+                                .value();
+        int pages = 0;
+        int losses = 0;
+        const auto last = static_cast<std::int64_t>(std::filesystem::file_size(whole_) / 4096);
+        for (std::int64_t page = 2; page <= last; ++page) {
+            if (std::ranges::count(others, page) > 0)
+                continue;
+            SCOPED_TRACE(page);
+            const support::TemporaryFolder folder;
+            const path file = folder / "cache.db";
+            // Half of the pages have other bytes, and the drive can't read the others.
+            std::optional<FailingDrive> drive;
+            if (++pages % 2) {
+                damage(page, file);
+            } else {
+                std::filesystem::copy_file(whole_, file);
+                drive.emplace(page, file);
+            }
+            const auto cache = open(file);
+            losses += cache.report.replaced;
+            EXPECT_TRUE(cache.report.replaced || device_rows(cache) == (Texts{"h1", "h1"}));
+            EXPECT_EQ(set_aside_files(file).size(), 1u);
+        }
+        EXPECT_GT(pages, 4);
+        EXPECT_EQ(losses > 0, !moved.empty());
+        EXPECT_LT(losses, pages);
+        std::filesystem::remove(whole_);
+    }
+}
+
 TEST_F(Damaged, KeepsChangesThatTheQueueHasLost) {
     make(SCHEMA_VERSION,
          "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, teamId, source, encryptedCek, cekNonce, "
