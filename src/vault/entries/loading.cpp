@@ -23,6 +23,7 @@ struct OpenedEntry {
     std::uint64_t epoch;
     DecryptedVaultEntry entry;
     std::optional<ssh::keys::ParsedKey> parsed_key = {};
+    std::uint64_t drops = 0; // when it was opened
 
     const SshKey& key() const { return std::get<SshKey>(entry); }
 
@@ -92,6 +93,14 @@ BulkLoadResult store_for_bulk(VaultManager& manager, OpenedEntry opened) {
     const auto id = opened.id;
     auto metadata = store(manager, std::move(opened));
     return metadata ? loaded(id, std::move(*metadata)) : not_loaded(id, metadata.error());
+}
+
+// An entry may have been changed or deleted while its key was parsed. It stays as it is then.
+BulkLoadResult store_unless_dropped(VaultManager& manager, OpenedEntry opened) {
+    if (opened.epoch != manager.owner_epoch() || opened.drops == manager.drops_of(opened.id))
+        return store_for_bulk(manager, std::move(opened));
+    const auto* now = manager.find(opened.id);
+    return loaded(opened.id, build_entry_metadata(opened.id, now ? now->entry : opened.entry));
 }
 
 // Opens a record for a command that loads only this one.
@@ -221,13 +230,19 @@ Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings
     OpenedEntries keys;
     Milliseconds parse_time{0};
     for (const auto& record : records) {
-        if (const auto manager = keyrings.vault.lock();
-            const auto* cached = find_loaded_with_key(*manager, record)) {
-            log::debug("[VaultManager] {}: Key {} already loaded, skipping", task, record.id);
-            results.push_back(loaded(record.id, build_entry_metadata(record.id, cached->entry)));
-            continue;
+        std::uint64_t drops = 0;
+        {
+            const auto manager = keyrings.vault.lock();
+            if (const auto* cached = find_loaded_with_key(*manager, record)) {
+                log::debug("[VaultManager] {}: Key {} already loaded, skipping", task, record.id);
+                results.push_back(loaded(record.id, build_entry_metadata(record.id, cached->entry)));
+                continue;
+            }
+            drops = manager->drops_of(record.id);
         }
         auto opened = open_entry(keyrings, RecordKind::ssh_key, record);
+        if (opened)
+            opened->drops = drops;
         if (!opened) {
             results.push_back(not_opened(task, "key", record.id, opened.error()));
         } else if (opened->key().private_key) {
@@ -269,7 +284,7 @@ Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings
         const auto manager = keyrings.vault.lock();
         for (auto* entries : {&on_security_keys, &keys})
             for (auto& entry : *entries)
-                results.push_back(store_for_bulk(*manager, std::move(entry)));
+                results.push_back(store_unless_dropped(*manager, std::move(entry)));
         if (announcement) {
             manager->end_all_parsing();
             announcement->has_ended();

@@ -70,6 +70,11 @@ std::optional<ssh::keys::ParsedKey> VaultManager::get_parsed_key(std::string_vie
     return found == parsed_keys_.end() ? std::nullopt : std::optional(found->second);
 }
 
+std::uint64_t VaultManager::drops_of(std::string_view entry_id) const {
+    const auto found = drops_.find(entry_id);
+    return found == drops_.end() ? 0 : found->second;
+}
+
 Result<void, StaleOwner> VaultManager::load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
                                                             const std::string& entry_id,
                                                             DecryptedVaultEntry entry) {
@@ -99,6 +104,7 @@ Result<void, StaleOwner> VaultManager::store_parsed_key_for_owner(std::uint64_t 
 }
 
 bool VaultManager::unload_entry(std::string_view entry_id) {
+    ++drops_[std::string(entry_id)];
     const bool had_key = take_out(parsed_keys_, entry_id);
     const bool had_entry = take_out(entries_, entry_id);
     if (had_entry)
@@ -110,6 +116,7 @@ bool VaultManager::unload_entry(std::string_view entry_id) {
 }
 
 void VaultManager::invalidate_entry(std::string_view entry_id) {
+    ++drops_[std::string(entry_id)];
     const bool had_key = take_out(parsed_keys_, entry_id);
     const bool had_entry = take_out(entries_, entry_id);
     if (had_key || had_entry)

@@ -39,6 +39,12 @@ class VaultManager {
     host_credential(std::string_view entry_id, const std::optional<std::string>& team_id) const;
     std::optional<ssh::keys::ParsedKey> get_parsed_key(std::string_view entry_id) const;
 
+    // How often the entry was unloaded or invalidated. Whoever stores an opened record only later compares
+    // the number: if it has changed, the record is an old one or was deleted.
+    std::uint64_t drops_of(std::string_view entry_id) const;
+
+    std::uint64_t owner_epoch() const { return owner_; }
+
     // Adds or replaces an entry. Its parsed key stays only if the private key is still the same.
     Result<void, key_manager::StaleOwner> load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
                                                                const std::string& entry_id,
@@ -74,6 +80,7 @@ class VaultManager {
     std::map<std::string, CachedEntry, std::less<>> entries_;
     std::map<std::string, ssh::keys::ParsedKey, std::less<>> parsed_keys_;
     std::map<std::string, Parse, std::less<>> parsing_;
+    std::map<std::string, std::uint64_t, std::less<>> drops_;
     std::uint64_t owner_ = 0;
 };
 

@@ -106,6 +106,26 @@ TEST_F(LoadingKeys, TakeOverWhatAnotherDeviceChanged) {
     EXPECT_EQ(vault_.lock()->get_parsed_key("k")->public_key().fingerprint(), next.fingerprint);
 }
 
+TEST_F(LoadingKeys, BringBackNothingThatWentWhileTheyWereParsed) {
+    const auto next = ssh::keys::generate_keypair("ed25519", {}, {}).value();
+    const auto changed =
+        test::seal_own("changed", "ssh-key", key_payload(next.privateKey.view(), next.publicKey));
+    parsing_.parallel = [&](auto count, const auto& work) {
+        tasks::parallel(count, work);
+        for (const char* id : {"changed", "deleted"})
+            vault_.lock()->unload_entry(id);
+        ASSERT_TRUE(load_key_entry(keyrings_, changed));
+    };
+    EXPECT_EQ(load({test::seal_own("changed", "ssh-key", key_payload()),
+                    test::seal_own("deleted", "ssh-key", key_payload())}),
+              (Texts{"changed", "deleted"}));
+    const auto manager = vault_.lock();
+    EXPECT_EQ(std::get<SshKey>(manager->find("changed")->entry).public_key, next.publicKey);
+    EXPECT_FALSE(manager->get_parsed_key("changed"));
+    EXPECT_FALSE(manager->find("deleted"));
+    EXPECT_FALSE(manager->get_parsed_key("deleted"));
+}
+
 TEST_F(LoadingKeys, LeaveNothingOfTheAccountThatLeft) {
     for (const auto& record : {test::seal_own("k", "ssh-key", key_payload()),
                                test::seal_for_team("t1", "k", "ssh-key", key_payload())}) {
