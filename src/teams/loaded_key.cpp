@@ -1,5 +1,7 @@
 #include "teams/loaded_key.h"
 
+#include "key_manager/same_owner.h"
+#include "teams/chain_pin.h"
 #include "utils/log.h"
 
 namespace velith::teams {
@@ -10,6 +12,18 @@ Result<const key_manager::KeySession*, std::string> signed_in(const key_manager:
         return &*account.session();
     log::error("[Teams] {}: User not logged in", caller);
     return Fail("User not logged in - DEK not available");
+}
+
+Result<VerifiedChain, std::string> verify_unlocked(key_manager::KeyManagerState& account,
+                                                   key_manager::KeyManagerState::Lock& keys,
+                                                   cache::DeviceCache& device, const std::string& team_id,
+                                                   const KeyChain& entries) {
+    const auto user_id = keys->session()->user_id;
+    const auto epoch = keys->owner_epoch();
+    keys.unlock();
+    auto chain = TRY(chain_pin::verify_against_pin(device, user_id, team_id, entries));
+    keys = TRY(key_manager::lock_for_owner(account, epoch));
+    return chain;
 }
 
 Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id) {

@@ -1,6 +1,9 @@
 #include "crypto/teams.h"
+#include "support/comes_true.h"
 #include "team_commands.h"
 #include "teams/team_payload.h"
+
+#include <future>
 
 namespace velith::teams {
 namespace {
@@ -132,6 +135,21 @@ TEST_F(TeamCommands, LoadAKeyWhosePinCannotBeStored) {
     EXPECT_EQ(load().refusal(), passed);
     EXPECT_EQ(written.count("[TeamChainPin] head of team t1 not pinned at link 2: Cache operation failed."),
               1u);
+}
+
+TEST_F(TeamCommands, LeaveTheAccountsKeysToOthersWhileTheyCheckAChain) {
+    const auto arguments = with(with(wraps_["ann"], payload_), {{"role", "owner"}});
+    const auto are_free = [&] { return account_.try_lock().has_value(); };
+    for (const char* command :
+         {"tm_load_team_key", "tm_load_team_and_get_name", "tm_retire_team_key", "tm_pin_team_chain"}) {
+        auto cache = device_.slot.write(); // holds up the check, which needs the pin
+        auto answer = std::async(std::launch::async, [&] { return act(command, arguments); });
+        EXPECT_EQ(answer.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+        EXPECT_TRUE(support::comes_true([&] { return std::async(std::launch::async, are_free).get(); }))
+            << command;
+        cache.unlock();
+        EXPECT_EQ(answer.get().refusal(), passed);
+    }
 }
 
 TEST_F(TeamCommands, ForgetAPinOnlyOnceAfterItWasInTheWay) {

@@ -40,9 +40,8 @@ struct LoadedTeam {
     Text name; // empty without a payload
 };
 
-// The account can't change until the key is loaded. The chain isn't pinned yet: the page does that once it
-// has stored the chain, since a start without the server would refuse a stored chain that is older than the
-// pin.
+// The chain isn't pinned yet: the page does that once it has stored the chain, since a start without the
+// server would refuse a stored chain that is older than the pin.
 Result<LoadedTeam, Refusal> load_team(KeyManagerState& account, TeamKeyManagerState& teams,
                                       DeviceCache& device, StalePinRefusals& refusals, const KeyLoad& load) {
     const auto& team_id = load.team_id;
@@ -50,9 +49,10 @@ Result<LoadedTeam, Refusal> load_team(KeyManagerState& account, TeamKeyManagerSt
     log::info("[Teams] {}: Loading TEK for team {} (version={}, role={})", load.command, team_id, version,
               load.role);
     const auto role = TRY(parse_role(load.command, load.role));
-    const auto keys = account.lock();
+    auto keys = account.lock();
+    TRY(signed_in(*keys, load.command));
+    const auto chain = TRY(verify_unlocked(account, keys, device, team_id, load.chain));
     const auto* session = TRY(signed_in(*keys, load.command));
-    const auto chain = TRY(chain_pin::verify_against_pin(device, session->user_id, team_id, load.chain));
     auto [tek, first_use] = TRY(refusals.noting_stale_pin(
         session->user_id, team_id, open_own_wrap(chain, session->dek.as_array(), load.wrap)));
     TRY(chain.check_current_key(version, tek));
@@ -101,9 +101,11 @@ Result<bool, Refusal> tm_retire_team_key(KeyManagerState& account, TeamKeyManage
                                          DeviceCache& device, const Text& team_id, const Text& encrypted_tek,
                                          const Text& tek_nonce, std::int32_t version,
                                          const KeyChain& entries) {
-    const auto keys = account.lock();
-    const auto* session = TRY(signed_in(*keys, "tm_retire_team_key"));
-    const auto chain = TRY(chain_pin::verify_against_pin(device, session->user_id, team_id, entries));
+    constexpr std::string_view caller = "tm_retire_team_key";
+    auto keys = account.lock();
+    TRY(signed_in(*keys, caller));
+    const auto chain = TRY(verify_unlocked(account, keys, device, team_id, entries));
+    const auto* session = TRY(signed_in(*keys, caller));
     auto opened = TRY(open_own_wrap(chain, session->dek.as_array(), {encrypted_tek, tek_nonce, version}));
     const auto team_keys = TRY(key_manager::lock_for_owner(teams, keys->owner_epoch()));
     TRY(require_chain_of_loaded_key(*team_keys, chain));

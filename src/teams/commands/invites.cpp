@@ -74,12 +74,8 @@ Result<std::string, Refusal> tm_decrypt_pending_invite_team_name(KeyManagerState
     log::debug("[Teams] tm_decrypt_pending_invite_team_name: Decrypting team name for pending invite");
     constexpr std::string_view caller = "tm_decrypt_pending_invite_team_name";
     auto keys = account.lock();
-    const auto user_id = TRY(signed_in(*keys, caller))->user_id;
-    const auto epoch = keys->owner_epoch();
-    // A stranger can send a chain of so many links that all else would wait for the keys.
-    keys.unlock();
-    const auto chain = TRY(chain_pin::verify_against_pin(device, user_id, input.teamId, input.keyChain));
-    keys = TRY(key_manager::lock_for_owner(account, epoch));
+    TRY(signed_in(*keys, caller));
+    const auto chain = TRY(verify_unlocked(account, keys, device, input.teamId, input.keyChain));
     return pending_invite_team_name(*TRY(signed_in(*keys, caller)), input, chain);
 }
 

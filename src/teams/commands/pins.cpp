@@ -1,4 +1,4 @@
-// Commands for what this device remembers of a team. The account can't change while one runs.
+// Commands for what this device remembers of a team. The account can't change while one stores something.
 #include "cache/store/metadata.h"
 #include "cache/store/store.h"
 #include "key_manager/same_owner.h"
@@ -19,9 +19,9 @@ using Text = std::string;
 Result<ChainVerification, Refusal> tm_pin_team_chain(KeyManagerState& account, TeamKeyManagerState& teams,
                                                      DeviceCache& device, const Text& team_id,
                                                      const KeyChain& entries, const Text& user_id) {
-    const auto keys = account.lock();
+    auto keys = account.lock();
     TRY(keys->require_user(user_id));
-    const auto chain = TRY(chain_pin::verify_against_pin(device, user_id, team_id, entries));
+    const auto chain = TRY(verify_unlocked(account, keys, device, team_id, entries));
     auto team_keys = TRY(key_manager::lock_for_owner(teams, keys->owner_epoch()));
     auto verified = chain.summary(TRY(require_chain_of_loaded_key(*team_keys, chain))->first_use);
     team_keys.unlock();
