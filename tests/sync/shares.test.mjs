@@ -89,7 +89,7 @@ test("a share that can't be read stays as it is, and the others go on", async t 
   await failsWith(sharesOn(a).share(torn, b.email), /can't be read/)
 
   const wish = { ids: [whole.entryId], to: null, folderId: null, isMove: false, withSignIn: true }
-  for (const list of ['[', '{}', '{"recipients":[null]}']) {
+  for (const list of ['[', '{}', '{"recipients":[null]}', '{"recipients":[]}'.padEnd(1_000_001)]) {
     a.line.afterServer = request => {
       if (request.path !== '/api/shares' || request.method !== 'GET') return
       const { sent, received } = JSON.parse(request.answer)

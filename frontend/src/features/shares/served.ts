@@ -12,11 +12,15 @@ const entityType = wordOf(Object.keys(sharedTables) as SharedType[])
 const status = wordOf(['invited', 'accepted', 'active'])
 const shareList = record<Sent['shareList']>({ list: text, signature: text })
 
+/** Room for thousands of recipients. In a longer list a server could hide values by the million. */
+const longestList = 1_000_000
+
 /** The page reads the list of an entry's recipients itself, before the back end has checked the signature. */
 const ownShareList: Reader<Sent['shareList']> = value => {
   const signed = shareList(value)
+  if (!signed || signed.list.length > longestList) return undefined
   try {
-    return signed && recipientsIn(signed).every(({ invitationId }) => text(invitationId)) ? signed : undefined
+    return recipientsIn(signed).every(({ invitationId }) => text(invitationId)) ? signed : undefined
   } catch {
     return undefined
   }
