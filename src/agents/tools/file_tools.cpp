@@ -3,6 +3,7 @@
 #include "agents/policy/visible_text.h"
 #include "agents/tools/file_target.h"
 #include "agents/tools/write_path.h"
+#include "sftp/files/overwrite.h"
 #include "utils/base64.h"
 #include "utils/text.h"
 
@@ -115,17 +116,37 @@ class Operation {
         const auto found = target_.sftp->stat(path_, stop_);
         if (found || !found.error().is(sftp::StatusCode::no_such_file))
             TRY(require_regular(found));
-        const auto mode = appends ? sftp::OpenMode::create_or_append : sftp::OpenMode::create_or_truncate;
-        auto file = TRY(step("open", target_.sftp->open(path_, mode, {}, stop_)));
-        if (appends && found) // some servers write at the offset even when appending
-            file.start_at(found->size.value_or(0));
-        TRY(step("write", file.write_all(bytes, stop_)));
-        TRY(step("write", file.close(stop_)));
+        if (found && !appends) {
+            TRY(replace(bytes));
+        } else {
+            const auto mode = appends ? sftp::OpenMode::create_or_append : sftp::OpenMode::create_or_truncate;
+            auto file = TRY(step("open", target_.sftp->open(path_, mode, {}, stop_)));
+            if (found) // some servers write at the offset even when appending
+                file.start_at(found->size.value_or(0));
+            TRY(step("write", file.write_all(bytes, stop_)));
+            TRY(step("write", file.close(stop_)));
+        }
         return fmt::format("{} {} bytes to {}{}.", appends ? "Appended" : "Wrote", bytes.size(), path_,
                            as_root_ ? " as root" : "");
     }
 
   private:
+    // A full disk or a lost connection leaves the old content.
+    Result<void, std::string> replace(ByteView bytes) {
+        const auto& sftp = target_.sftp;
+        const auto absolute = TRY(step("open", sftp->real_path(path_, stop_)));
+        const auto path = TRY(step("open", sftp->path_without_links(absolute, stop_)));
+        // The account may replace any file in a folder of its own, but agents only those that it may write.
+        TRY(step("open", sftp->open(path, sftp::OpenMode::create_or_keep, {}, stop_)));
+        const auto saved = sftp::write_remote_file(*sftp, path, as_text(bytes));
+        if (saved)
+            return {};
+        // The failure doesn't say whether the file session has ended, and the next request does.
+        if (const auto alive = sftp->real_path(".", stop_); !alive)
+            target_.connection->forget_if_gone(sftp, alive.error());
+        return Fail(fmt::format("Could not write {}: {}", path_, saved.error().display()));
+    }
+
     template <class T>
     Result<T, std::string> step(std::string_view verb, sftp::Answer<T> answer) {
         if (!answer) {

@@ -33,7 +33,8 @@ BOOST_DESCRIBE_STRUCT(WriteFileArgs, (), (server, path, content, content_base64,
 Result<Call, std::string> list_directory(AgentsRuntime& runtime, const AgentIdentity& agent,
                                          ListDirectoryArgs args);
 Result<Call, std::string> read_file(AgentsRuntime& runtime, const AgentIdentity& agent, ReadFileArgs args);
-// Writes into the file itself: after a failure nothing is undone.
+// Replaces a file only once its new content is on the server. What is appended or written into a new file
+// stays there after a failure.
 Result<Call, std::string> write_file(AgentsRuntime& runtime, const AgentIdentity& agent, WriteFileArgs args);
 
 } // namespace velith::agents::tools

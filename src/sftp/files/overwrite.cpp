@@ -130,9 +130,11 @@ Result<void, AppError> write_remote_file(SftpClient& client, const std::string& 
     // A server that is only slow still makes the file, so it is removed again.
     if (!opened && !opened.error().is_refusal())
         (void)sftp.remove(temporary);
-    // Where the user may write the file but not its folder
-    if (!opened && opened.error().is(StatusCode::permission_denied) &&
-        TRY(write_old_file(sftp, path, content)))
+    // Where the user may write the file but not its folder. For some folders of /proc, the server says that
+    // the new file doesn't exist.
+    const bool is_closed = !opened && (opened.error().is(StatusCode::permission_denied) ||
+                                       opened.error().is(StatusCode::no_such_file));
+    if (is_closed && TRY(write_old_file(sftp, path, content)))
         return {};
     std::optional file(TRY(step(std::move(opened), operation, not_created)));
 

@@ -94,11 +94,17 @@ TEST_F(Files, ThatFailHoldNothingUp) {
     EXPECT_EQ(write("pipe", {{"content", "x"}}), "!Could not open pipe: not a regular file");
     EXPECT_TRUE(get("read_file", "none").starts_with("!Could not open none: "));
     EXPECT_TRUE(get("list_directory", "/root/none").starts_with("!Could not list /root/none: "));
-    EXPECT_TRUE(write("/etc/shadow", {{"content", ""}}).starts_with("!Could not open /etc/shadow: "));
+    at_home("echo old >locked; chown anna . locked; chmod 444 locked");
+    for (const std::string path : {"/etc/shadow", "locked"})
+        EXPECT_TRUE(write(path, {{"content", ""}}).starts_with("!Could not open " + path + ": "));
     at_home("mkdir small; mount -t tmpfs -o size=4k,mode=777 none small");
-    EXPECT_TRUE(
-        write("small/x", {{"content", std::string(10'000, 'x')}}).starts_with("!Could not write small/x: "));
-    EXPECT_TRUE(last_entry().starts_with("writeFile failed: Could not write"));
+    for (const auto* before : {"", "echo old >small/x"}) {
+        at_home(before);
+        EXPECT_TRUE(write("small/x", {{"content", std::string(10'000, 'x')}})
+                        .starts_with("!Could not write small/x: "));
+        EXPECT_TRUE(last_entry().starts_with("writeFile failed: Could not write"));
+    }
+    EXPECT_EQ(at_home("cat small/x; ls -A small"), "old\nx\n");
 
     // A session whose server has gone is opened anew.
     signal_file_server("TERM");
@@ -246,6 +252,7 @@ TEST_F(Files, AreWrittenOnlyWhereTheQuestionSaid) {
     // Nobody was shown anything.
     share("web");
     EXPECT_EQ(write("notes", {{"content", "new"}}), "Wrote 3 bytes to notes.");
+    EXPECT_EQ(at_home("cat real/secret; readlink notes"), "newreal/secret\n");
 }
 
 TEST_F(Files, AsRootAreReadThroughNoLinkOfAnAccount) {

@@ -174,6 +174,20 @@ TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     }
 }
 
+TEST_F(Saving, AFileInAFolderThatTakesNoOtherIsWrittenItself) {
+    for (const auto refusal : {StatusCode::permission_denied, StatusCode::no_such_file}) {
+        put("file", "old");
+        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::open && request.subject().ends_with(".tmp"))
+                return request.status(refusal);
+            return std::nullopt;
+        });
+        use(server.client());
+        EXPECT_EQ(save("file"), "null");
+        EXPECT_EQ(content_of("file"), "new");
+    }
+}
+
 TEST_F(Saving, AnOriginalThatCanNeitherReturnNorGoStaysHidden) {
     put("file", "old");
     ScriptedSftpServer no_way_back(refusing(PacketType::rename, {2, 3}));
