@@ -53,6 +53,11 @@ std::optional<Route> Shares::route_to(const std::string& host_id) const {
     return route;
 }
 
+std::optional<std::string> Shares::usual_user_on(const std::string& host_id) const {
+    const auto route = route_to(host_id);
+    return route ? route->back().username : std::nullopt;
+}
+
 std::optional<Resolved> Shares::resolved(const std::string& host_id) const {
     auto one = resolve(host_id, *access, *grants, tree.get());
     if (one)

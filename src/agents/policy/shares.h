@@ -29,6 +29,8 @@ struct Shares {
 
     // Where a host leads now, and as whom agents sign in there.
     std::optional<Route> route_to(const std::string& host_id) const;
+    // As whom agents sign in to a host now. Nothing while that isn't known.
+    std::optional<std::string> usual_user_on(const std::string& host_id) const;
 
     std::optional<Resolved> resolved(const std::string& host_id) const;
     std::map<std::string, Resolved> resolved() const;

@@ -46,7 +46,9 @@ Result<Connections::Connection, std::string> open_connection(const Mandate& mand
     // The connection is listed before the rights are checked: a change that comes after the check finds the
     // connection and closes it.
     const auto connection = runtime.connections.add(*opened);
-    const auto held = mandate.recheck_route(before, connection->teams);
+    auto held = mandate.recheck_route(before, connection->teams);
+    if (held)
+        held = mandate.recheck_user(connection->username, prepared->typedUser);
     if (held)
         return connection;
     runtime.connections.close(*opened);
@@ -83,6 +85,14 @@ Result<void, std::string> Mandate::recheck_route(const Shares& before,
     for (const auto& team : teams)
         if (before.teams.contains(team) && !now.teams.contains(team))
             return Fail(team_forbids);
+    return {};
+}
+
+Result<void, std::string> Mandate::recheck_user(const std::string& user,
+                                                const std::optional<std::string>& typed_for_agents) const {
+    const auto usual = TRY(runtime.still_valid(agent)).usual_user_on(target.id);
+    if (usual && user != *usual && user != typed_for_agents)
+        return Fail(ssh::destination_changed);
     return {};
 }
 

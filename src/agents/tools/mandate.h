@@ -41,6 +41,11 @@ struct Mandate {
     // stopped allowing agents.
     Result<void, std::string> recheck_route(const Shares& before,
                                             const std::vector<std::string>& teams) const;
+    // Whether agents may work as this user on the target: as its usual one, or as the one whose login
+    // somebody has typed for them. The window chooses the login, but the user may type another one for
+    // themselves before it serves.
+    Result<void, std::string> recheck_user(const std::string& user,
+                                           const std::optional<std::string>& typed_for_agents) const;
 
     // Looks up as whom the action will work, so that a question can name that user: somebody may have chosen
     // another login than that of the host's record, and only the window knows it.

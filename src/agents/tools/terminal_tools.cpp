@@ -60,12 +60,6 @@ std::vector<std::string> teams_of(const shell::App& app, const std::string& host
         *host, ssh::jump::resolve_route(hosts->hosts(), host_id).value_or(ssh::jump::Route()));
 }
 
-// As whom agents sign in to a host now. Nothing while that isn't known.
-std::optional<std::string> usual_user_on(const Shares& shares, const std::string& host_id) {
-    const auto route = shares.route_to(host_id);
-    return route ? route->back().username : std::nullopt;
-}
-
 // Null when the session has ended.
 std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std::string& terminal_id,
                                                const std::string& session_id) {
@@ -84,43 +78,43 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
     auto terminal = std::make_shared<AgentTerminal>(
         terminal_id, session_id, target.id, target.name, agent.key_id, agent.key_name,
         teams_of(runtime.app(), target.id), session->destination(),
-        shares ? usual_user_on(*shares, target.id) : std::nullopt, std::move(tap),
-        runtime.clock.since_boot());
+        shares ? shares->usual_user_on(target.id) : std::nullopt, std::move(tap), runtime.clock.since_boot());
     runtime.terminals.add(terminal);
     return terminal;
 }
 
 // Whether the agent may have the terminal that the window has opened for it.
 Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal,
-                  bool is_signed_in_for_agent) {
+                  const OpenedTerminal& opened_tab) {
     const auto& expected = mandate.target.destination;
     if (!expected || !terminal.destination.agrees_with(*expected))
         return Fail(ssh::destination_changed);
-    if (is_signed_in_for_agent)
-        TRY(mandate.runtime.confirm_user(mandate.agent, terminal.host_id,
-                                         terminal.destination.host().user()));
+    const auto& user = terminal.destination.host().user();
+    if (opened_tab.isSignedInForAgent)
+        TRY(mandate.runtime.confirm_user(mandate.agent, terminal.host_id, user));
     // The recheck uses the terminal's own destination: the user may have typed another login than the host's
     // record had, and have saved it there since.
     auto opened = mandate;
     opened.target.destination = terminal.destination;
-    return opened.recheck_route(before, terminal.teams);
+    TRY(opened.recheck_route(before, terminal.teams));
+    return opened_tab.isSignedInForAgent ? Done() : opened.recheck_user(user, opened_tab.typedUser);
 }
 
 Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
     auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto before = TRY(mandate.recheck());
-    const auto [session_id, is_signed_in_for_agent] = TRY(runtime.bridge.ask<OpenedTerminal>(
+    const auto tab = TRY(runtime.bridge.ask<OpenedTerminal>(
         runtime.app(), open_terminal_event,
         TerminalQuestion{target.id, agent.key_name, target.share.levels(), terminal_id},
         runtime.timeouts.open_terminal, stop));
     // The terminal is listed before the rights are checked: a change that comes after the check finds the
     // terminal and releases it.
-    const auto terminal = attach_terminal(mandate, terminal_id, session_id);
-    if (const auto held = terminal ? check_opened(mandate, before, *terminal, is_signed_in_for_agent)
-                                   : mandate.recheck_route(before, {});
+    const auto terminal = attach_terminal(mandate, terminal_id, tab.sessionId);
+    if (const auto held =
+            terminal ? check_opened(mandate, before, *terminal, tab) : mandate.recheck_route(before, {});
         !held) {
         runtime.terminals.remove(terminal_id);
-        (void)ssh::disconnect_session(session_manager(runtime), session_id);
+        (void)ssh::disconnect_session(session_manager(runtime), tab.sessionId);
         return Fail(held.error());
     }
     if (!terminal)
@@ -145,7 +139,7 @@ Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const s
 // While the user has yet to confirm that, agents must ask anyway.
 Result<bool, std::string> has_former_user(AgentsRuntime& runtime, const AgentIdentity& agent,
                                           const Target& target, const AgentTerminal& terminal) {
-    const auto now = usual_user_on(TRY(runtime.still_valid(agent)), target.id);
+    const auto now = TRY(runtime.still_valid(agent)).usual_user_on(target.id);
     return !target.leads_elsewhere && now && now != terminal.usual_user &&
            now != terminal.destination.host().user();
 }

@@ -125,11 +125,18 @@ TEST_F(Commands, LoseALoginThatTheUserHadChosenForNow) {
                vault::Identity{.label = "T", .username = "root", .password = SecureString("secret")});
     EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"typed")").starts_with("{"));
     *prepares_ = false;
-    auto running = start("id -un");
-    reply(next(prepare_host_event), json::Object{{"overrideIdentityId", "typed"}});
-    EXPECT_TRUE(running.get().contains("root"));
+    const auto run_as_typed = [&](const json::Value& typed_user) {
+        auto running = start("id -un");
+        reply(next(prepare_host_event),
+              json::Object{{"overrideIdentityId", "typed"}, {"typedUser", typed_user}});
+        return running.get();
+    };
+    // Not typed for agents, but loaded in place of what the window had chosen for them.
+    for (const auto& other : {json::Value(), json::Value("deploy")})
+        EXPECT_EQ(run_as_typed(other), "!" + std::string(ssh::destination_changed));
+    EXPECT_TRUE(run_as_typed("root").contains("root"));
     clock_.sleep_for(300s);
-    running = start("id -un");
+    auto running = start("id -un");
     reply(next(prepare_host_event));
     EXPECT_TRUE(running.get().contains("anna"));
 }

@@ -7,7 +7,7 @@ import { toast } from '@/ui/notices'
 import { isShared, teamOf } from '../account/team-store'
 import { connectInput } from '../connecting/attempts'
 import { hostTab } from '../connecting/connector'
-import { chosenIdentity, firstWithoutLogin, useLogins } from '../connecting/logins'
+import { chosenIdentity, firstWithoutLogin, useLogins, userTypedForAgents } from '../connecting/logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
@@ -69,7 +69,8 @@ async function prepareHost(host: Host) {
   await until(useAgents, ({ state }) => state !== undefined)
   await tellTree()
   const { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds } = input
-  return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds }
+  const typedUser = userTypedForAgents(host)
+  return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds, typedUser }
 }
 
 function confirmRoute(host: Host) {
@@ -107,7 +108,7 @@ async function openTerminal(request: HostQuestion) {
     const isSignedInForAgent = agentTabs.get(tabId)?.isSignedInForAgent
     if (isSignedInForAgent) await withRecordsAlone(async () => {}) // a login that is to be remembered is being stored
     await tellTree()
-    return { sessionId, isSignedInForAgent }
+    return { sessionId, isSignedInForAgent, typedUser: userTypedForAgents(host) }
   })
   const tab = sessions().getTab(tabId)
   if (isTaken && tab?.sshSessionId) agentTabs.set(tabId, { agentName, sessionId: tab.sshSessionId })

@@ -7,7 +7,15 @@ import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
 import { agentTabs } from '../session/agent-tabs'
-import { chosenIdentity, firstWithoutLogin, identityFor, loadLogin, questionFor, saveLogins } from './logins'
+import {
+  chosenIdentity,
+  firstWithoutLogin,
+  identityFor,
+  loadLogin,
+  questionFor,
+  saveLogins,
+  userTypedForAgents,
+} from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const typedFor = (host: Host) => ({
@@ -162,6 +170,8 @@ test('who lets an agent through a jump host has not let it work there', async ()
   await loadLogin('tab', { ...login, target: { ...host, id: 'db' } })
   expect(await chosenIdentity(host)).toBe('once:web')
   expect(await chosenIdentity(host, true)).toBeUndefined()
+  expect(userTypedForAgents(host)).toBeUndefined()
   await loadLogin('tab', login)
   expect(await chosenIdentity(host, true)).toBe('once:web')
+  expect(userTypedForAgents(host)).toBe('root')
 })

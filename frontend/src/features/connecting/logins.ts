@@ -330,6 +330,12 @@ export function endAgentLogins(isShared: (hostId: string) => boolean) {
   for (const [hostId, typed] of forNow) typed.isForAgents &&= isShared(hostId)
 }
 
+/** The user whose login somebody has typed for agents on this host. */
+export function userTypedForAgents({ id, loginDigest }: Host): string | undefined {
+  const typed = forNow.get(id)
+  return typed?.isForAgents && typed.loginDigest === loginDigest ? typed.username : undefined
+}
+
 /** Whether there is a tab of the host, or of one that is reached through it. */
 function hasTab({ tabs }: SessionState, hostId: string) {
   const { hosts } = useHosts.getState()
