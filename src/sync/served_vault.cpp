@@ -61,8 +61,11 @@ class Scanner {
     std::string_view rest_;
 };
 
-// Calls `take_next` for each part between the brackets. False when it fails, or when the text ends before the
-// closing one.
+// Far more than a vault has entries. What is kept of a short part takes many times its length.
+constexpr std::size_t most_parts = 1'000'000;
+
+// Calls `take_next` for each part between the brackets. False when it fails, when there are too many, or when
+// the text ends before the closing one.
 template <class TakeNext>
 bool visit_parts(std::string_view text, char opening, char closing, TakeNext take_next) {
     Scanner scanner(text);
@@ -70,8 +73,9 @@ bool visit_parts(std::string_view text, char opening, char closing, TakeNext tak
         return false;
     if (scanner.take(closing))
         return true;
+    std::size_t count = 0;
     do {
-        if (!take_next(scanner))
+        if (++count > most_parts || !take_next(scanner))
             return false;
     } while (scanner.take(','));
     return scanner.take(closing);
@@ -217,12 +221,15 @@ std::optional<ServedVault> read_served_vault(std::string_view answer) {
                     (vault.snapshot.*kind.records).push_back(std::move(*record));
             }))
             return std::nullopt;
+    constexpr std::size_t most_for_page = 16 << 20; // the page gets these two
+    if (members["settings"].size() + members["teamsStamp"].size() > most_for_page)
+        return std::nullopt;
     if (const auto settings = members["settings"]; !settings.empty() && settings != "null") {
         vault.settings = reader.read(settings);
         vault.has_unreadable_settings = !vault.settings;
     }
-    if (const auto stamp = members.find("teamsStamp"); stamp != members.end())
-        vault.teams_stamp = read_as<json::Value>(stamp->second);
+    if (const auto stamp = members["teamsStamp"]; !stamp.empty())
+        vault.teams_stamp = read_as<json::Value>(stamp);
     return vault;
 }
 

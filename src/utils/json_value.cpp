@@ -151,7 +151,14 @@ class Members {
     std::map<std::string, std::size_t> index_;
 };
 
-bool read_free(Reader& reader, Value& value, Doubled doubled) {
+// A server can write a value in two bytes, and here it takes forty.
+constexpr std::size_t most_values = 5'000'000;
+
+// `room` is how many more values the tree may have.
+bool read_free(Reader& reader, Value& value, Doubled doubled, std::size_t& room) {
+    if (room == 0)
+        return reader.fail("too many values");
+    --room;
     switch (reader.next()) {
     case Reader::Kind::null: return reader.read_null();
     case Reader::Kind::boolean: {
@@ -180,7 +187,7 @@ bool read_free(Reader& reader, Value& value, Doubled doubled) {
         if (!reader.begin_array())
             return false;
         while (reader.next_element())
-            if (!read_free(reader, items.emplace_back(), doubled))
+            if (!read_free(reader, items.emplace_back(), doubled, room))
                 return false;
         value = Value(std::move(items));
         return !reader.failed();
@@ -193,7 +200,7 @@ bool read_free(Reader& reader, Value& value, Doubled doubled) {
             auto [member, is_new] = members.emplace(key);
             if (doubled == Doubled::refused && !is_new)
                 return reader.fail("duplicate field `" + key + "`");
-            if (!read_free(reader, member = Value(), doubled))
+            if (!read_free(reader, member = Value(), doubled, room))
                 return false;
         }
         value = Value(members.take());
@@ -205,13 +212,15 @@ bool read_free(Reader& reader, Value& value, Doubled doubled) {
 } // namespace
 
 bool ReadAs<Value>::read(Reader& reader, Value& value) {
-    return read_free(reader, value, Doubled::last_wins);
+    std::size_t room = most_values;
+    return read_free(reader, value, Doubled::last_wins, room);
 }
 
 Result<Value, std::string> parse(std::string_view text, Doubled doubled) {
     Reader reader(text);
     Value value;
-    if (!read_free(reader, value, doubled) || !reader.finish())
+    std::size_t room = most_values;
+    if (!read_free(reader, value, doubled, room) || !reader.finish())
         return Fail(reader.take_error());
     return value;
 }

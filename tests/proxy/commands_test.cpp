@@ -308,7 +308,7 @@ TEST_F(ProxyCommands, EndAnAnswerThatHasNoEnd) {
     });
     choose(endless.url());
     sign_in_at(endless.url(""));
-    EXPECT_EQ(fetch(endless.url()), "Failed to read response: the answer is longer than 268435456 bytes");
+    EXPECT_EQ(fetch(endless.url()), "Failed to read response: the answer is longer than 67108864 bytes");
     EXPECT_EQ(ask("device_attest", {{"server", endless.url()}, {"expectedUserId", "u1"}}),
               "Failed to read response: the answer is longer than 1048576 bytes");
 }

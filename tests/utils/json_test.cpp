@@ -141,6 +141,13 @@ TEST(Json, ThePrettyFormIndentsAllButTextsAndWhatIsEmpty) {
 })");
 }
 
+TEST(Json, RefusesATreeThatTakesManyTimesTheMemoryOfItsText) {
+    std::string text = "[0";
+    for (int i = 0; i < 5'000'000; ++i)
+        text += ",0";
+    EXPECT_EQ(json::parse(text + "]").error(), "too many values");
+}
+
 // A reader that looks through all members for each new one needs hours for these.
 TEST(Json, ReadsAnObjectOfVeryManyMembers) {
     constexpr std::size_t count = 300'000;

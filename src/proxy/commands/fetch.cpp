@@ -18,8 +18,11 @@ namespace {
 
 using key_manager::KeyManagerState;
 
-// All records of an account come in one answer, so it can be large.
-constexpr std::size_t largest_answer = 256 << 20;
+// How long an answer may be. One that goes to the page is copied several times on its way, and can grow to
+// seven times its length.
+constexpr std::size_t largest_for_page = 64 << 20;
+// All records of an account come in one answer, which stays in the back end.
+constexpr std::size_t largest_for_back_end = 256 << 20;
 
 // A request whose target was found to be allowed.
 struct Fetch {
@@ -31,6 +34,7 @@ struct Fetch {
     UserId signed_in;
     bool persist_body_token;
     Timeout timeout;
+    std::size_t largest_answer;
     bool is_health_probe = false;
 };
 
@@ -42,7 +46,7 @@ std::string ascii_upper(std::string text) {
 }
 
 Result<ProxyResponse, std::string> exchange(const http::Client& client, std::string_view log_tag,
-                                            http::Request request) {
+                                            http::Request request, std::size_t largest_answer) {
     auto response = client.send(std::move(request), tasks::program_end());
     if (!response)
         return Fail("Request failed: " + response.error());
@@ -72,14 +76,14 @@ Result<ProxyResponse, std::string> forward(const shell::App& app, const http::Cl
     if (!http::is_token(fetch.method))
         return Fail(std::string("Invalid method: invalid HTTP method"));
 
-    ParsedResponse answer(TRY(
-        exchange(client, log_tag,
-                 {.method = fetch.method,
-                  .url = TRY(keychain::parse_url(fetch.url)),
-                  .headers = build_auth_headers(fetch.headers, token),
-                  .body = TRY(resolve_session_handle(fetch.url, origin, std::move(fetch.body))).value_or(""),
-                  .timeout = fetch.timeout ? std::optional(std::chrono::milliseconds(*fetch.timeout))
-                                           : std::nullopt})));
+    ParsedResponse answer(TRY(exchange(
+        client, log_tag,
+        {.method = fetch.method,
+         .url = TRY(keychain::parse_url(fetch.url)),
+         .headers = build_auth_headers(fetch.headers, token),
+         .body = TRY(resolve_session_handle(fetch.url, origin, std::move(fetch.body))).value_or(""),
+         .timeout = fetch.timeout ? std::optional(std::chrono::milliseconds(*fetch.timeout)) : std::nullopt},
+        fetch.largest_answer)));
 
     if (fetch.is_health_probe) {
         drop_body_session_token(answer);
@@ -93,6 +97,7 @@ Result<ProxyResponse, std::string> forward(const shell::App& app, const http::Cl
     return std::move(answer).finish();
 }
 
+template <std::size_t largest_answer>
 Result<ProxyResponse, std::string>
 cloud_fetch(const shell::App& app, const shell::Window& window, KeyManagerState& keys, const std::string& url,
             const std::string& method, const Headers& headers, std::optional<WipedString> body,
@@ -102,15 +107,15 @@ cloud_fetch(const shell::App& app, const shell::Window& window, KeyManagerState&
     TRY(refuse_caller_authorization(headers));
     return forward(app, get_client(), "cloud_proxy",
                    {url, ascii_upper(method), headers, std::move(body), user_id, signed_in_now(keys),
-                    persist_body_token.value_or(false), timeout});
+                    persist_body_token.value_or(false), timeout, largest_answer});
 }
 
-Result<ProxyResponse, std::string> selfhosted_fetch(const shell::App& app, const shell::Window& window,
-                                                    KeyManagerState& keys, const std::string& url,
-                                                    const std::string& given_method, const Headers& headers,
-                                                    std::optional<WipedString> body, const UserId& user_id,
-                                                    std::optional<bool> persist_body_token,
-                                                    const Timeout& timeout) {
+template <std::size_t largest_answer>
+Result<ProxyResponse, std::string>
+selfhosted_fetch(const shell::App& app, const shell::Window& window, KeyManagerState& keys,
+                 const std::string& url, const std::string& given_method, const Headers& headers,
+                 std::optional<WipedString> body, const UserId& user_id,
+                 std::optional<bool> persist_body_token, const Timeout& timeout) {
     const auto method = ascii_upper(given_method);
     TRY(check_window_route(window.label(), method, url));
     const auto signed_in = signed_in_now(keys);
@@ -120,7 +125,8 @@ Result<ProxyResponse, std::string> selfhosted_fetch(const shell::App& app, const
         return Fail(std::string("selfhosted_fetch does not accept a caller-supplied Authorization header"));
     return forward(app, http_proxy::get_client(), "http_proxy",
                    {url, method, headers, std::move(body), user_id, signed_in,
-                    persist_body_token.value_or(false), timeout, target == http_proxy::Target::health_probe});
+                    persist_body_token.value_or(false), timeout, largest_answer,
+                    target == http_proxy::Target::health_probe});
 }
 
 } // namespace
@@ -129,13 +135,14 @@ Result<ProxyResponse, std::string> get_for_page(const shell::App& app, const she
                                                 KeyManagerState& keys, const std::string& url,
                                                 const UserId& user_id, const Timeout& timeout) {
     const bool is_cloud = keychain::is_allowed_cloud_target(url, app.paths().identifier).has_value();
-    return (is_cloud ? cloud_fetch : selfhosted_fetch)(app, window, keys, url, "GET", {}, {}, user_id, {},
-                                                       timeout);
+    constexpr auto largest = largest_for_back_end;
+    return (is_cloud ? cloud_fetch<largest> : selfhosted_fetch<largest>)(app, window, keys, url, "GET", {},
+                                                                         {}, user_id, {}, timeout);
 }
 
 void register_fetch_commands(shell::Commands& commands) {
-    commands.add("cloud_fetch", cloud_fetch);
-    commands.add("selfhosted_fetch", selfhosted_fetch);
+    commands.add("cloud_fetch", cloud_fetch<largest_for_page>);
+    commands.add("selfhosted_fetch", selfhosted_fetch<largest_for_page>);
 }
 
 } // namespace velith::cloud_proxy
