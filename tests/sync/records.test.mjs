@@ -142,10 +142,12 @@ test('an answer that decides nothing changes no row and leaves the queue as it i
     [204, ''],
     [200, JSON.stringify(lists)],
     [200, JSON.stringify({ ...lists, hosts: { 0: 'no list' } })],
+    [200, JSON.stringify({ ...lists, hosts: Array(1_000_001).fill(0) })],
   ]) {
     a.line.fault = () => ({ status, body })
     const { failure, pending, kept } = await a.sync()
-    assert.deepEqual([failure !== '', pending, kept, namesOn(a)], [true, 1, 0, ['synced', 'waiting']], body)
+    const outcome = [failure !== '', pending, kept, namesOn(a)]
+    assert.deepEqual(outcome, [true, 1, 0, ['synced', 'waiting']], body.slice(0, 100))
   }
 })
 
@@ -184,6 +186,26 @@ test('what a server has lost or set back is kept aside, and what it refuses can 
   ])
   await decide(a, 'discardCopy', copies[names.indexOf('huge')])
   assert.deepEqual([(await a.sync()).deviceOnly, namesOn(a)], [1, ['huge', 'yesterday']])
+})
+
+test('a version that a server lost takes the place of a later one only after a question, whatever the clocks say', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const id = await addHost(a, 'old')
+  await syncInTurn(a)
+  const backup = a.line.requests.findLast(request => isPull(request) && request.status === 200).answer
+  await a.hosts.updateHost(id, { name: 'new' })
+  await syncInTurn(a, b)
+  cutOff(b)
+  await b.hosts.updateHost(id, { name: 'made before that copy' })
+  a.line.fault = request => isPull(request) && { status: 200, body: backup }
+  await syncInTurn(a)
+  const [copy] = await copiesOn(a)
+  assert.deepEqual(await a.keptCopies.effectOf(copy), {})
+  mend(a)
+  mend(b)
+  await syncInTurn(b, a)
+  assert.deepEqual(namesOn(a), ['made before that copy'])
+  assert.ok((await a.keptCopies.effectOf(copy)).replaced)
 })
 
 test('a server that turns an entry back and forth has each version kept aside once', async t => {

@@ -106,7 +106,7 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
     ),
   )
   await changeRows(run, async () => {
-    const [present] = await findAll(table, [record.id])
+    const present = await findPresent(copy)
     requireRight((present ?? record).teamId)
     if (agreed && JSON.stringify(agreed) !== JSON.stringify(effectOn(present, copy)))
       throw new Error('This entry was changed or moved meanwhile. Try again.')
@@ -136,12 +136,28 @@ export interface Effect {
   replaced?: Pick<SealedRow, 'encryptedPayload' | 'updatedAt'>
 }
 
-function effectOn(present: SealedRow | undefined, { payload, reason, keptAt }: KeptCopy): Effect {
+/** The copy's entry as it is now. `isUnsent` is 1 while a change of it waits for the server. */
+type Present = SealedRow & { isUnsent: number }
+
+async function findPresent({ entityType, entityId }: KeptCopy): Promise<Present | undefined> {
+  const waits = `EXISTS (SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2)`
+  return (await findAll<Present>(tableOf(entityType), [entityId], `*, ${waits} AS "isUnsent"`))[0]
+}
+
+/** The stamp of a copy that may hold changes which no server has seen: a damaged cache had lost their queue. */
+const beyondAnyStamp = Number.MAX_SAFE_INTEGER
+
+function effectOn(present: Present | undefined, { payload, reason }: KeptCopy): Effect {
   if (!present) return {}
-  const { teamId, encryptedPayload, updatedAt } = present
+  const { teamId, encryptedPayload, updatedAt, syncedAt, isUnsent } = present
   const copy: ServerRecord = JSON.parse(payload)
-  // A server that was set back has the older version from which the copy was made.
-  const isKnown = reason === 'server_behind' && updatedAt < keptAt
+  // A server that was set back has an older version, from which the copy was made. Only the server's own stamps tell:
+  // an edit that another device made offline can seem older than it is.
+  const isKnown =
+    reason === 'server_behind' &&
+    !isUnsent &&
+    copy.syncedAt !== beyondAnyStamp &&
+    (syncedAt ?? Infinity) < (copy.syncedAt ?? 0)
   return {
     ...(teamId && teamId !== copy.teamId && { newReaders: teamId }),
     ...(!isKnown &&
@@ -151,8 +167,7 @@ function effectOn(present: SealedRow | undefined, { payload, reason, keptAt }: K
 
 export async function effectOf(copy: KeptCopy): Promise<Effect> {
   if (copy.entityType === 'fingerprint') return {} // its record keeps the keys from before
-  const [present] = await findAll(tableOf(copy.entityType), [copy.entityId])
-  return effectOn(present, copy)
+  return effectOn(await findPresent(copy), copy)
 }
 
 const neverSynced = `"cacheOwnerUserId" = ?1 AND "id" = ?2 AND "syncedAt" IS NULL
