@@ -3,11 +3,11 @@ import assert from 'node:assert/strict'
 import { mkdtempSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { openWindow } from './driver.mjs'
+import { openWindow, until } from './driver.mjs'
 import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { dialogIsGone } from './lists.mjs'
 import { focusIsOn, hasPrompt, pick, press, stripIs, write } from './person.mjs'
-import { chooseServer, isAt, signIn, signUp } from './server-account.mjs'
+import { chooseServer, isAt, pathOf, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn } from './stand-in.mjs'
 import { onRow } from './transfer-panel.mjs'
@@ -86,5 +86,22 @@ test('it also waits for the text of a local file in the main window, which can s
   press('ctrl+s')
   await isAt(window, '/auth/sign-in')
   await becomes(() => readFileSync(`${here.folder}/notes`, 'utf8'), 'xfirst')
+  assert.equal(await window.call('km_is_logged_in'), false)
+})
+
+test('a window that was left alone hears of it too, though only the main one follows the server', async () => {
+  await signIn(window, anna)
+  await pick(window, 'web')
+  await hasPrompt(window, 'web')
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(window, 'web')
+  await hasTheFocus(other)
+  await closeWindow(window)
+  const sizeOfMain = () => other.call('plugin:window|outer_size', { label: 'main' })
+  await until(sizeOfMain, answer => typeof answer === 'string')
+  await standIn.test('account', { email: anna.email, action: 'end-sessions' })
+  window = await until(async () => {
+    for (const page of await other.pages()) if ((await pathOf(page)) === '/auth/sign-in') return page
+  })
   assert.equal(await window.call('km_is_logged_in'), false)
 })

@@ -22,6 +22,7 @@ import { PaneArea } from '../workspace/pane-area'
 import { travel } from '../workspace/tab-contents'
 import { useWorkspace } from '../workspace/use-workspace'
 import { closeWhenEmpty, takeOverClosing } from './closing'
+import { watchSession } from './session-watch'
 
 const parameter = (name: string) => new URLSearchParams(location.search).get(name)
 
@@ -109,6 +110,7 @@ function Workspace({ windowId }: { windowId: string }) {
   useSubscription(followTeams, [])
   useSubscription(forgetHandedOver, [])
   useEffect(() => void readWhatIsOpen(), [])
+  useEffect(watchSession, [])
   useSubscription(() => takeOverClosing(windowId), [])
   useEffect(() => {
     const timer = setTimeout(() => dispatchEvent(new Event('resize')), 100)
