@@ -300,6 +300,8 @@ TEST_F(ProxyCommands, ProveTheDeviceWithASignedChallenge) {
 }
 
 TEST_F(ProxyCommands, EndAnAnswerThatHasNoEnd) {
+    server_.answer("/api/version", "[\"\x01\"]"); // no JSON, and seven times as long for the page
+    EXPECT_TRUE(fetch(server_.url("/api/version"), {{"userId", nullptr}}).ends_with(R"("body":""})"));
     const test::HttpServer endless([piece = std::string(1 << 20, ' ')](auto&, const auto& send) {
         send("HTTP/1.1 200 OK\r\n\r\n");
         for (int i = 0; i < 300; ++i)
@@ -308,7 +310,7 @@ TEST_F(ProxyCommands, EndAnAnswerThatHasNoEnd) {
     });
     choose(endless.url());
     sign_in_at(endless.url(""));
-    EXPECT_EQ(fetch(endless.url()), "Failed to read response: the answer is longer than 67108864 bytes");
+    EXPECT_EQ(fetch(endless.url()), "Failed to read response: the answer is longer than 134217728 bytes");
     EXPECT_EQ(ask("device_attest", {{"server", endless.url()}, {"expectedUserId", "u1"}}),
               "Failed to read response: the answer is longer than 1048576 bytes");
 }

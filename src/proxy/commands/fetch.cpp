@@ -19,8 +19,8 @@ namespace {
 using key_manager::KeyManagerState;
 
 // How long an answer may be. One that goes to the page is copied several times on its way, and can grow to
-// seven times its length.
-constexpr std::size_t largest_for_page = 64 << 20;
+// four times its length.
+constexpr std::size_t largest_for_page = 128 << 20;
 // All records of an account come in one answer, which stays in the back end.
 constexpr std::size_t largest_for_back_end = 256 << 20;
 
@@ -45,6 +45,11 @@ std::string ascii_upper(std::string text) {
     return text;
 }
 
+// On its way to the page each of these grows to seven, and the window stands still meanwhile.
+bool is_never_in_json(std::uint8_t byte) {
+    return byte < ' ' && byte != '\t' && byte != '\n' && byte != '\r';
+}
+
 Result<ProxyResponse, std::string> exchange(const http::Client& client, std::string_view log_tag,
                                             http::Request request, std::size_t largest_answer) {
     auto response = client.send(std::move(request), tasks::program_end());
@@ -62,7 +67,8 @@ Result<ProxyResponse, std::string> exchange(const http::Client& client, std::str
     const auto body = response->read_all(largest_answer, tasks::program_end());
     if (!body)
         return Fail("Failed to read response: " + body.error());
-    answer.body = text::to_utf8(as_text(*body));
+    if (std::ranges::none_of(*body, is_never_in_json))
+        answer.body = text::to_utf8(as_text(*body));
     return answer;
 }
 
