@@ -8,7 +8,7 @@ import { listed } from '@/ui/words'
 import { unsavedFiles, useFileEditorStore } from '@/features/editor/store'
 import { forgetFingerprints, loadFingerprints } from '@/features/fingerprints/store'
 import { forgetHosts, loadHosts } from '@/features/hosts/store'
-import { savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copies'
+import { allCopies, savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copies'
 import { useSessionStore } from '@/features/session/store'
 import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
@@ -185,8 +185,9 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
   if (await closeOtherWindows()) throw new Error('A window with unsaved changes was kept open.')
   serverWork?.stop()
   await Promise.all([cancelUnfinished(), savesUnderWay()])
-  // Closing the vault deletes the copies that other programs edit. They are forgotten first: else a late notice could
-  // name a file of the closed vault.
+  // Closing the vault deletes the copies that other programs edit. They are forgotten first, with their notices: else
+  // one could name a file of the closed vault.
+  for (const { watchId } of allCopies()) toast.dismiss(watchId)
   useCopies.setState({ copies: {} })
   closeTabs(useSessionStore.getState().getCurrentWindowTabs())
   await callCommand('km_logout', { keepExportKeyFlowId: keptFlowId ?? null })

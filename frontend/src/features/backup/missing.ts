@@ -21,10 +21,18 @@ export function missingText(ids: readonly string[]): string {
     .join('')
 }
 
+/** The ids of the notices that name missing entries. They stay until they are read, or until the vault closes. */
+export const missingNotices = { saved: 'backup-lacks-entries', automatic: 'automatic-backup-lacks-entries' }
+
 /** Tells of a backup that was saved. The notice stays until somebody has read what the backup lacks. */
 export function tellSaved(title: string, saved: string, unreadable: readonly string[]) {
   const missing = missingText(unreadable)
-  if (missing) toast.warning(title, { description: `${missing}\n${saved}`, duration: Infinity })
+  if (missing)
+    toast.warning(title, {
+      id: missingNotices.saved,
+      description: `${missing}\n${saved}`,
+      duration: Infinity,
+    })
   else toast.success(title, { description: saved })
 }
 

@@ -115,6 +115,17 @@ test('what an automatic backup lacks is told once, and again when it lacks more'
   expect(toast.error).not.toHaveBeenCalled()
 })
 
+test('a notice that names entries goes when the vault closes', async () => {
+  vi.mocked(toast.warning).mockRestore()
+  useHosts.setState({ hosts: new Map([['h1', { id: 'h1', name: 'web1' } as Host]]) })
+  answers.vault_backup_auto_run = () => ({ written: true, unreadable: ['h1'] })
+  await pass(hour)
+  const texts = () => toast.getToasts().map(notice => 'description' in notice && notice.description)
+  expect(texts()).toEqual(["1 entry couldn't be read and isn't in this backup: “web1”."])
+  useAccount.setState({ account: null })
+  expect(texts()).toEqual([])
+})
+
 test('a run that hangs gets no second one beside it and is told of, until the settings change', async () => {
   answers.vault_backup_auto_run = () => new Promise(() => {})
   await pass(3 * hour)

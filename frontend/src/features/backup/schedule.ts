@@ -6,7 +6,7 @@ import { readMark, writeMark } from '@/ui/stored-marks'
 import { openUserId, useAccount } from '../account/store'
 import { openSettingsAt } from '../settings/dialog-store'
 import { clearFailure, keepFailure } from './last-failure'
-import { missingText } from './missing'
+import { missingNotices, missingText } from './missing'
 import { clearReminder, considerReminder } from './reminder'
 import { ageOf, day, readStatus, useBackupStatus } from './status'
 
@@ -38,6 +38,7 @@ function enter(userId: string | undefined): () => void {
     clearTimeout(reminding)
     clearReminder()
     clearFailure()
+    for (const notice of Object.values(missingNotices)) toast.dismiss(notice)
     useBackupStatus.setState({}, true)
   }
 }
@@ -81,6 +82,7 @@ const toSettings = { label: 'Settings', onClick: () => void openSettingsAt('back
 
 const tellMissing = (unreadable: string[]) =>
   toast.warning('The automatic backup is incomplete', {
+    id: missingNotices.automatic,
     description: missingText(unreadable),
     action: toSettings,
     duration: Infinity,
