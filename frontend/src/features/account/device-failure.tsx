@@ -1,5 +1,8 @@
+import { notOpened } from './vaults'
+
 const keyringFailure = 'Failed to encrypt/decrypt cache database.'
 const damage = 'database disk image is malformed'
+const place = "The file cache.db in velith's data folder, usually ~/.local/share/com.morbask.velith,"
 
 /** Makes a keyring by storing a first entry, for which the desktop asks for the new keyring's password. */
 const makeKeyring = 'echo x | secret-tool store --label=velith a b'
@@ -24,11 +27,15 @@ export const DeviceFailure = ({ error }: { error: string }) => (
         <span className="mt-2 block">It needs the packages gnome-keyring and libsecret-tools.</span>
       </>
     )}
+    {error === notOpened && (
+      <span className="mt-2 block">
+        {place} is left as it is. The disk may be full or read-only: free some space and try again.
+      </span>
+    )}
     {error.includes(damage) && (
       <span className="mt-2 block">
-        The file cache.db in velith's data folder, usually ~/.local/share/com.morbask.velith, is damaged, and
-        velith could not make a new one with what can still be read. The disk may be full: free some space and
-        try again.
+        {place} is damaged, and velith could not make a new one with what can still be read. The disk may be
+        full: free some space and try again.
       </span>
     )}
   </>

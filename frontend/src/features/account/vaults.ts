@@ -9,10 +9,13 @@ import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import { expectNewVault } from './loading-store'
 import { changeAccount, type Account } from './store'
 
+/** The failure when the cache's file can't be opened now: `DeviceFailure` says what to do. */
+export const notOpened = "velith can't open its data on this device."
+
 /** Opens what velith keeps on this device. Nothing else works before. */
 export async function openDevice(): Promise<void> {
   const status: unknown = JSON.parse(await callCommand('cache_init_device'))
-  if (status === 'degraded') throw new Error("velith can't open its data on this device.")
+  if (status === 'degraded') throw new Error(notOpened)
   if (status === 'recovered_from_reset')
     toast.warning('velith could not read all of its data on this device and kept the old file aside.', {
       id: 'recovered-from-reset',
