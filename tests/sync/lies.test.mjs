@@ -238,7 +238,7 @@ test('what is damaged in a team is told in plain words, and the team comes back'
   assert.equal(teamOn(a, teamId).refusal, undefined)
 
   const noName = { encryptedPayload: 'AAAA', payloadNonce: 'AAAA', tekVersion: 1 }
-  await runOf(a).ask(`/api/teams/${teamId}`, noName, 'PUT')
+  await runOf(a).ask(`/api/teams/${teamId}`, noName, { method: 'PUT' })
   await a.teamLoading.teamsOf(runOf(a)).loadTeams()
   assert.equal(teamOn(a, teamId).refusal, a.teamLoading.unreadable)
   await act(a, 'renameTeam', teamId, 'Ops again')

@@ -10,7 +10,13 @@ import { SyncRun } from './run'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a vault that takes 100 seconds on a slow line arrives at the third try', async () => {
+const askForTeam = (run: SyncRun) =>
+  run.patiently(timeout => run.ask<{ cursor: number }>('/api/teams', undefined, { timeout }))
+
+test.each([
+  ['vault', pull],
+  ['team', askForTeam],
+])('a %s that takes 100 seconds on a slow line arrives at the third try', async (_, ask) => {
   const lists = { hosts: [], folders: [], vaultKeys: [], identities: [], fingerprints: [] }
   const body = JSON.stringify({ cursor: 4, deletedIds: [], ...lists })
   fakeShell(() => new Promise(resolve => setTimeout(resolve, 100_000, { status: 200, body })))
@@ -20,8 +26,8 @@ test('a vault that takes 100 seconds on a slow line arrives at the third try', a
 
   const run = new SyncRun('u1')
   const attempt = async () => {
-    const outcome = pull(run).then(
-      snapshot => snapshot!.cursor,
+    const outcome = ask(run).then(
+      answer => answer!.cursor,
       failure => failure.reason,
     )
     await vi.advanceTimersByTimeAsync(200_000)

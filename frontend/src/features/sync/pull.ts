@@ -4,7 +4,6 @@ import { callCommand } from '@/bridge'
 import { useTeamStore } from '../account/team-store'
 import { kinds, recordJson, type RecordTable } from '../records/kinds'
 import { statement } from '../records/records'
-import { UnreachableError } from '../server/request'
 import type { SyncRun } from './run'
 import { isUndecided, useSyncStatus } from './status'
 import { ask, failureOf, type ServerRecord } from './wire'
@@ -19,18 +18,11 @@ export interface Snapshot {
   unreadable: number
 }
 
-const longestPull = 600_000
-
 /** Fetches the server's snapshot into the back end, or gives nothing when the server has nothing new. */
 export async function pull(run: SyncRun): Promise<Snapshot | undefined> {
-  const { cursor, pullTimeout: timeout } = run
+  const { cursor } = run
   const path = `/api/sync${cursor === undefined ? '' : `?cursor=${cursor}`}`
-  const answer = await ask(run.userId, path, { timeout, isPull: true }).catch(failure => {
-    // On a slow line a large vault takes its time, and with the same limit no try would ever get it.
-    if (failure instanceof UnreachableError && failure.timedOut)
-      run.pullTimeout = Math.min(2 * timeout, longestPull)
-    throw failure
-  })
+  const answer = await run.patiently(timeout => ask(run.userId, path, { timeout, isPull: true }))
   if (answer.status === 204 && cursor !== undefined) return
   if (answer.status !== 200) throw new Error(failureOf(answer))
   if (!answer.body) throw new Error("The server's answer could not be read.")

@@ -3,7 +3,7 @@ import { AccountChangedError, errorText } from '@/bridge'
 import { openUserId } from '../account/store'
 import type { RecordTable } from '../records/kinds'
 import { runBatch, type Statement } from '../records/records'
-import { ServerError } from '../server/request'
+import { ServerError, UnreachableError, type RequestOptions } from '../server/request'
 import { ask, type ServerRecord } from './wire'
 
 /** What features that build on the sync add to a round. */
@@ -14,14 +14,16 @@ interface Extensions {
   exchange(content: object): Promise<object>
 }
 
+const longestPatience = 600_000
+
 /** The sync of one account, from its opening to its end. The account may change at every `await`. */
 export class SyncRun {
   #isStopped = false
   readonly #releases = new Set<() => unknown>()
   /** The cursor of the last snapshot, while the cache is known to hold just that snapshot. */
   cursor: number | undefined
-  /** How long a pull may take, in ms. */
-  pullTimeout = 30_000
+  /** How long a request about many records may take, in ms. */
+  #patience = 30_000
   /** The stamp of the teams whose keys are loaded. */
   teamsStamp: number | undefined
   /** A write has met a team key that is no longer the current one. */
@@ -50,12 +52,31 @@ export class SyncRun {
   }
 
   /** Sends a request, by POST if it has a body, and gives the body of the answer. Fails if the server refuses. */
-  async ask<T = unknown>(path: string, body?: object, method?: 'PUT'): Promise<T> {
+  async ask<T = unknown>(
+    path: string,
+    body?: object,
+    options?: Pick<RequestOptions, 'method' | 'timeout'>,
+  ): Promise<T> {
     this.check()
-    const answer = await ask(this.userId, path, { body, method })
+    const answer = await ask(this.userId, path, { ...options, body })
     this.check()
     if (!answer.ok || !answer.body) throw new ServerError(path, answer)
     return answer.body
+  }
+
+  /**
+   * For a request about a whole vault or team. On a slow line it takes its time, and if each try had the same limit, none
+   * would ever get through.
+   */
+  async patiently<T>(send: (timeout: number) => Promise<T>): Promise<T> {
+    const timeout = this.#patience
+    try {
+      return await send(timeout)
+    } catch (failure) {
+      if (failure instanceof UnreachableError && failure.timedOut)
+        this.#patience = Math.min(2 * timeout, longestPatience)
+      throw failure
+    }
   }
 
   /** Gives a handler that logs the failure of work for which nobody waits. */

@@ -83,7 +83,7 @@ export const renameTeam = (run: SyncRun, teamId: string, name: string) =>
   withPresentKey(() =>
     teamsOf(run).change(async () => {
       const body = { ...(await sealName(run, teamId, name)), tekVersion: await loadedVersion(teamId) }
-      await run.ask(teamPath(teamId), body, 'PUT')
+      await run.ask(teamPath(teamId), body, { method: 'PUT' })
     }),
   )
 

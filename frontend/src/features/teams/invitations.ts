@@ -68,6 +68,6 @@ export async function takeKey(
     },
   })
   const wrap = { encryptedTek, tekNonce, tekVersion }
-  await run.ask(teamPath(teamId, '/key'), wrap, 'PUT')
+  await run.ask(teamPath(teamId, '/key'), wrap, { method: 'PUT' })
   return { wrap, keyChain: sealedKey.keyChain, ...payload }
 }

@@ -164,7 +164,9 @@ export class Teams {
   /** Gives the teams that were verified. */
   async #takeList(): Promise<StoredTeam[]> {
     const { run } = this
-    const { stamp, teams } = await run.ask<{ stamp: number; teams: Served[] }>('/api/teams')
+    const { stamp, teams } = await run.patiently(timeout =>
+      run.ask<{ stamp: number; teams: Served[] }>('/api/teams', undefined, { timeout }),
+    )
     if (!Array.isArray(teams)) throw new Error("The server's list of teams can't be read.")
     const served = teams.filter(team => text(team?.id))
     // While the teams' keys change, the missing stamp keeps snapshots from being applied. The missing cursor makes the

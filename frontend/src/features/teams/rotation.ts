@@ -37,8 +37,8 @@ const withoutNulls = (entry: Material['entries'][number]) =>
 async function rotateOnce(run: SyncRun, team: StoredTeam) {
   const { id: teamId } = team
   const own = await prepareKeys(run)
-  const { stamp, keyChain, entries, members, encryptedPayload, payloadNonce } = await run.ask<Material>(
-    teamPath(teamId, '/rekey-material'),
+  const { stamp, keyChain, entries, members, encryptedPayload, payloadNonce } = await run.patiently(timeout =>
+    run.ask<Material>(teamPath(teamId, '/rekey-material'), undefined, { timeout }),
   )
   await noteEmails(run, members)
 
@@ -61,7 +61,7 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
     await reopenStoredTeam(team)
     return rotated
   })
-  await run.ask(teamPath(teamId, '/rotate'), { ...rotated, stamp })
+  await run.patiently(timeout => run.ask(teamPath(teamId, '/rotate'), { ...rotated, stamp }, { timeout }))
   const { tekVersion, encryptedTek, tekNonce, keyLink } = rotated
   const next = {
     ...team,
