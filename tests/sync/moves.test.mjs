@@ -4,7 +4,7 @@ import { randomInt } from 'node:crypto'
 import { test } from 'node:test'
 
 import { newDevice } from './device.mjs'
-import { act, catchUp, join, newPeople, runOf, standIn, trust, versionOn } from './people.mjs'
+import { act, catchUp, failsWith, join, newPeople, runOf, standIn, trust, versionOn } from './people.mjs'
 import {
   assertNothingIsLost,
   copiesOn,
@@ -365,6 +365,17 @@ test('a password is saved for nobody else, and for no other server, though its h
     null,
     'secret',
   ])
+})
+
+test('what was moved to a team while somebody was asked about it is not deleted there', async t => {
+  const { a, teamId, id } = await newScene(t)
+  const { entryId } = await a.entries.createEntry('identity', { label: 'root', username: 'root' })
+  const { hosts } = a.hosts.useHosts.getState()
+  const { entries } = a.entries.useVault.getState()
+  await move(a, [id, entryId], teamId)
+  await failsWith(a.folders.removeRecords([id], hosts), /moved to another vault/)
+  await failsWith(a.entries.removeEntries('identity', [entryId], entries), /moved to another vault/)
+  assert.deepEqual([namesOn(a), a.entries.useVault.getState().entries.has(entryId)], [['web'], true])
 })
 
 test("an edit of what another device has moved meanwhile is restored where the entry is, and one's own password isn't shared", async t => {

@@ -17,7 +17,8 @@ export function DeleteDialog({
   ids: string[]
   onClose: () => void
 }) {
-  const [name] = useState(() => useVault.getState().entries.get(ids[0] ?? '')?.label)
+  const [seen] = useState(() => useVault.getState().entries)
+  const name = seen.get(ids[0] ?? '')?.label
   const { hosts, identities } = useUsers(ids)
   const isOne = ids.length === 1
   const noun = nouns[type][isOne ? 0 : 1]
@@ -40,7 +41,7 @@ export function DeleteDialog({
       }
       description={`${warning}This can't be undone.`}
       action={`Delete ${noun}`}
-      onConfirm={() => removeEntries(type, ids)}
+      onConfirm={() => removeEntries(type, ids, seen)}
       onClose={onClose}
     />
   )

@@ -9,7 +9,8 @@ import { useHosts } from './store'
 
 export function DeleteDialog({ ids, onClose }: { ids: string[]; onClose: () => void }) {
   const [question] = useState(() => questionFor(ids))
-  return <ConfirmDialog {...question} onConfirm={() => removeRecords(ids)} onClose={onClose} />
+  const [seen] = useState(() => useHosts.getState().hosts)
+  return <ConfirmDialog {...question} onConfirm={() => removeRecords(ids, seen)} onClose={onClose} />
 }
 
 function questionFor(ids: string[]) {

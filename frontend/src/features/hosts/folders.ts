@@ -11,6 +11,7 @@ import {
   inTurn,
   removing,
   removingOverrides,
+  requireSameVaults,
   sameAccount,
   updating,
 } from '../records/records'
@@ -87,10 +88,11 @@ export async function moveRecords(ids: readonly string[], target: string | null)
 
 /**
  * Deletes hosts, folders and what can't be read: all of them or none. What lies in a folder moves up to the next one
- * that stays.
+ * that stays. `seen` are the hosts as they were when the person was asked.
  */
-export async function removeRecords(ids: readonly string[]): Promise<void> {
+export async function removeRecords(ids: readonly string[], seen = useHosts.getState().hosts): Promise<void> {
   const { hosts, folders, unreadable } = useHosts.getState()
+  requireSameVaults(ids, seen, hosts)
   const gone = new Set(ids)
   const isFolder = (id: string) =>
     folders.has(id) || unreadable.some(row => row.id === id && row.kind === 'folder')

@@ -471,6 +471,20 @@ export const inSameVault = <T>(
     return work()
   })
 
+type Places = ReadonlyMap<string, { teamId?: string | null }>
+
+/**
+ * For a deletion that somebody was asked about: fails if one of the entries has moved since, to people who would lose it.
+ */
+export function requireSameVaults(ids: readonly string[], seen: Places, present: Places) {
+  const hasMoved = (id: string) => {
+    const [before, now] = [seen.get(id), present.get(id)]
+    return before && now && (before.teamId ?? null) !== (now.teamId ?? null)
+  }
+  if (ids.some(hasMoved))
+    throw new Error('Something was moved to another vault meanwhile, so nothing was deleted.')
+}
+
 /** Does the work for each item, a few at a time, and keeps the order. */
 export async function eachOf<T, R>(
   items: readonly T[],

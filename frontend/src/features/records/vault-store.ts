@@ -19,6 +19,7 @@ import {
   inTurn,
   removing,
   removingOverrides,
+  requireSameVaults,
   sameAccount,
   updating,
   type RecordTable,
@@ -283,7 +284,13 @@ export async function recordEntryUse(ids: readonly (string | undefined)[], lastU
   await batch(all.map(({ entryId, entryType }) => updating(tables[entryType], entryId, { lastUsedAt })))
 }
 
-export async function removeEntries(entryType: EntryType, ids: readonly string[]): Promise<void> {
+/** `seen` are the entries as they were when the person was asked. */
+export async function removeEntries(
+  entryType: EntryType,
+  ids: readonly string[],
+  seen = useVault.getState().entries,
+): Promise<void> {
+  requireSameVaults(ids, seen, useVault.getState().entries)
   // A host for which one of these identities was remembered asks for a login again.
   await batch(ids.flatMap(id => [removing(tables[entryType], id), removingOverrides('identityId', id)]))
   set(({ entries, unreadable }) => ({
