@@ -435,18 +435,23 @@ test('a second host key that a teammate writes for a server shuts nobody out whe
 })
 
 test('a team stays open while the disk is full, and is stored as soon as there is space', async t => {
-  const [a, b] = await newPeople(t, 2)
-  const { teamId } = await newTeam(a, b)
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b, c)
+  const seen = { userId: b.userId, teamId, hostname: 'web', port: 22, fingerprint: 'f', algorithm: 'SHA256' }
+  await b.fingerprints.upsertFingerprint(seen)
+  await catchUp(b)
   b.beforeCall = (name, { statements }) => {
     if (name === 'cache_execute_sql_batch' && statements.some(({ sql }) => /INTO cache_team_keys/.test(sql)))
       throw 'Cache operation failed. The disk is full.'
   }
   await act(a, 'renameTeam', teamId, 'Night')
+  await act(a, 'removeMember', teamId, c.userId)
   await failsWith(b.teamLoading.teamsOf(runOf(b)).loadTeams(), /The disk is full/)
   assert.equal(teamOn(b, teamId).refusal, undefined)
+  await b.fingerprints.upsertFingerprint(seen) // under the new key already
   b.beforeCall = undefined
   assert.equal((await b.sync()).failure, '')
-  assert.equal(teamOn(b, teamId).name, 'Night')
+  assert.deepEqual([teamOn(b, teamId).name, teamOn(b, teamId).refusal], ['Night', undefined])
 })
 
 test("a team's changes that a damaged cache has lost from its queue are kept aside", async t => {

@@ -108,7 +108,6 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string, fromVersion: n
   const statements = []
   for (const table of [...recordTables, ...queues]) {
     const isQueue = queues.includes(table)
-    const hashes = new Set<string>()
     const wrapped = await query<{ id: string }>(
       `SELECT "id" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${isQueue ? `json_extract("payload", '$.teamId')` : '"teamId"'} = ?2`,
       [userId, teamId],
@@ -117,11 +116,13 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string, fromVersion: n
       table,
       wrapped.map(({ id }) => id),
     )
+    const hashes = new Set(rows.map(({ hostnameHash }) => hostnameHash))
     const updates = await eachOf(rows, 8, async row => {
       const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row, isQueue)
       if (!changes) return []
-      // A teammate can write a second host key for a server, under another hash. No two rows can have the same, so it
-      // keeps that one: the team would be refused otherwise.
+      // A server can have two host keys: a teammate can write a second one under another hash, and so does this device
+      // while a full disk keeps the team's new key from being stored. No two rows can have the same hash, so this one
+      // keeps its own: the team would be refused otherwise.
       const { hostnameHash } = changes
       if (hostnameHash && !isQueue) {
         if (hashes.has(hostnameHash)) delete changes.hostnameHash
