@@ -1,11 +1,11 @@
 #include "local_fs/paths.h"
 
 #include "utils/file_lists.h"
+#include "utils/files.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <deque>
 #include <fcntl.h>
@@ -27,30 +27,6 @@ std::string home_of_account() {
     if (::getpwuid_r(::getuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found)
         return {};
     return found->pw_dir;
-}
-
-Result<struct stat, IoError> status_at(int folder, const char* name) {
-    struct stat status;
-    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) < 0)
-        return Fail(IoError::last());
-    return status;
-}
-
-Result<void, IoError> rename_to_free_name(int old_folder, const char* from, int new_folder, const char* to) {
-    if (::renameat2(old_folder, from, new_folder, to, RENAME_NOREPLACE) == 0)
-        return {};
-    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
-    if (errno != EEXIST && errno != EINVAL)
-        return Fail(IoError::last());
-    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
-    if (const auto there = status_at(new_folder, to)) {
-        const auto moved = TRY(status_at(old_folder, from));
-        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
-            return Fail(IoError::from_code(EEXIST));
-    }
-    if (::renameat(old_folder, from, new_folder, to) < 0)
-        return Fail(IoError::last());
-    return {};
 }
 
 } // namespace
@@ -220,11 +196,12 @@ Result<void, IoError> create_parents(const std::filesystem::path& path) {
 Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
                                           const std::filesystem::path& to) {
     TRY(check_path(to));
-    return rename_to_free_name(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str());
+    return velith::rename_to_free_name(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str());
 }
 
 Result<void, IoError> rename_to_free_name(const HeldEntry& from, const HeldEntry& to) {
-    return rename_to_free_name(from.folder.get(), from.name.c_str(), to.folder.get(), to.name.c_str());
+    return velith::rename_to_free_name(from.folder.get(), from.name.c_str(), to.folder.get(),
+                                       to.name.c_str());
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

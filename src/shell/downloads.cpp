@@ -7,6 +7,7 @@
 #include "utils/tasks.h"
 
 #include <boost/describe/class.hpp>
+#include <fcntl.h>
 #include <fmt/format.h>
 
 namespace velith::shell {
@@ -72,14 +73,18 @@ Result<std::filesystem::path, std::string> deliver(const Download& download) {
     if (download.error)
         return Fail(*download.error);
     const auto written = download.workshop / download.name;
-    auto path = free_path(download.folder, download.name);
     std::error_code failure;
     std::filesystem::permissions(written, perms::owner_read | perms::owner_write, failure);
-    if (!failure)
-        std::filesystem::rename(written, path, failure);
     if (failure)
         return Fail(failure.message());
-    return path;
+    for (;;) {
+        auto path = free_path(download.folder, download.name);
+        const auto renamed = rename_to_free_name(AT_FDCWD, written.c_str(), AT_FDCWD, path.c_str());
+        if (renamed)
+            return path;
+        if (renamed.error().code != EEXIST) // another program may have taken the name just then
+            return Fail(renamed.error().text);
+    }
 }
 
 // The file must be on the disk before the user hears that it is saved: it may be the only backup. Network

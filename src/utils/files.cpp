@@ -90,6 +90,30 @@ Result<void, IoError> flush_to_disk(const std::filesystem::path& path) {
     return {};
 }
 
+Result<struct stat, IoError> status_at(int folder, const char* name) {
+    struct stat status;
+    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) < 0)
+        return Fail(IoError::last());
+    return status;
+}
+
+Result<void, IoError> rename_to_free_name(int old_folder, const char* from, int new_folder, const char* to) {
+    if (::renameat2(old_folder, from, new_folder, to, RENAME_NOREPLACE) == 0)
+        return {};
+    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
+    if (errno != EEXIST && errno != EINVAL)
+        return Fail(IoError::last());
+    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
+    if (const auto there = status_at(new_folder, to)) {
+        const auto moved = TRY(status_at(old_folder, from));
+        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
+            return Fail(IoError::from_code(EEXIST));
+    }
+    if (::renameat(old_folder, from, new_folder, to) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
 Result<std::string, IoError> read_file(const std::filesystem::path& path) {
     return read<std::string>(open_to_read(path), std::numeric_limits<std::size_t>::max() - 1);
 }
