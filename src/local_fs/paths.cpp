@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <deque>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <linux/openat2.h>
 #include <memory>
 #include <pwd.h>
@@ -87,11 +88,9 @@ Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
 }
 
 Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
-    if (!path.has_filename())
-        return resolve(path);
-    const auto folder = path.parent_path();
     TRY(check_path(path));
-    auto entry = TRY(resolve(folder.empty() ? "." : folder)) / path.filename();
+    auto entry = path.has_filename() ? TRY(follow_trusted_links(path.parent_path())) / path.filename()
+                                     : TRY(follow_trusted_links(path));
     TRY(own_status(entry));
     return entry;
 }
@@ -152,6 +151,10 @@ Result<Descriptor, IoError> open_where_listed(const std::filesystem::path& path,
 
 Result<struct stat, IoError> HeldEntry::status() const {
     return status_at(folder.get(), name.c_str());
+}
+
+std::filesystem::path HeldEntry::path() const {
+    return fmt::format("/proc/self/fd/{}/{}", folder.get(), name);
 }
 
 Result<HeldEntry, IoError> hold(const std::filesystem::path& path) {

@@ -29,10 +29,6 @@ Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path
 // What the system knows of the entry itself, not of what a link leads to.
 Result<struct stat, IoError> own_status(const std::filesystem::path& path);
 
-// The path of the entry itself: links are followed in every part of the path but the last. The entry must
-// exist.
-Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path);
-
 // Like open(), but fails with ELOOP when any part of the path is a link. For what lies in a folder that
 // another account may be able to change since it was looked at.
 Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mode_t permissions = 0);
@@ -41,6 +37,10 @@ Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mo
 // owner of what they lead to has made them: another account that can change a folder on the path could have
 // put one there since the file was opened. What is missing at the path's end stays as it is.
 Result<std::filesystem::path, IoError> follow_trusted_links(const std::filesystem::path& path);
+
+// The path of the entry itself: such links are followed in every part of the path but the last. The entry
+// must exist.
+Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path);
 
 // The same as open_through_no_link, with a reason for the user if a link is on the path.
 Result<Descriptor, IoError> open_where_listed(const std::filesystem::path& path, int flags,
@@ -53,6 +53,8 @@ struct HeldEntry {
     std::string name;
 
     Result<struct stat, IoError> status() const;
+    // Leads to the entry for as long as this object lives, whatever happens to the folder's name.
+    std::filesystem::path path() const;
 };
 
 // For a path as it was listed. Fails if a link is on it now. The entry itself may be one, or be missing.

@@ -127,6 +127,7 @@ Result<std::uint64_t, Refusal> extract_member(zip_t* archive, zip_uint64_t index
         return Fail(AppError::InvalidInput("Archive contains an unsafe path: " + name));
     const auto path = folder / *inner;
     if (name.ends_with('/') || name.ends_with('\\')) {
+        TRY(as_app_error(disk.check())); // one name can stand for two thousand folders
         TRY(as_app_error(create_folders(path)));
         return 0;
     }

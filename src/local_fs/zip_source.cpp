@@ -51,7 +51,9 @@ class Source {
     ssize_t read_at(std::uint64_t at, char* data, std::size_t size) {
         if (size >= block_.size())
             return ::pread(file_.get(), data, size, static_cast<off_t>(at));
-        if (at < block_start_ || at + size > block_start_ + block_length_) {
+        // An archive can name places near the largest number, to which nothing may be added.
+        if (at < block_start_ || at - block_start_ > block_length_ ||
+            size > block_length_ - (at - block_start_)) {
             const auto got = ::pread(file_.get(), block_.data(), block_.size(), static_cast<off_t>(at));
             block_start_ = at;
             block_length_ = static_cast<std::size_t>(std::max<ssize_t>(got, 0));

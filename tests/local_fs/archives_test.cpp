@@ -98,6 +98,11 @@ TEST_F(LocalArchives, LeaveNothingOfWhatIsRefused) {
     put("a.zip", "no archive");
     EXPECT_EQ(extract("a.zip"), R"("Filesystem error: Not a zip archive")");
     EXPECT_EQ(list("a.zip"), R"("Filesystem error: Not a zip archive")");
+    // The place of its list of members is the largest number.
+    const std::string far(8, '\xff');
+    put("a.zip", std::string(100, '\0') + "PK\6\7" + std::string(4, '\0') + far + std::string(4, '\0') +
+                     "PK\5\6" + std::string(12, '\0') + far.substr(4) + std::string(2, '\0'));
+    EXPECT_TRUE(list("a.zip").starts_with("\"Filesystem error: ")) << list("a.zip");
     ASSERT_EQ(::mkfifo(path("pipe.tar").c_str(), 0600), 0);
     EXPECT_EQ(list("pipe.tar"), quoted("Invalid input: Not a regular file: " + path("pipe.tar")));
     EXPECT_EQ(extract("pipe.tar"), quoted("Invalid input: Not a regular file: " + path("pipe.tar")));
@@ -283,6 +288,37 @@ TEST_F(LocalArchives, AreUnpackedWhereNobodyElseCanPutALink) {
     EXPECT_EQ(mode_of_unfinished, 0700u);
     EXPECT_EQ(content("home/key"), "secret");
     EXPECT_EQ(content("new/out/key"), "evil");
+}
+
+// Whoever owns the folder can have it lead to the user's home meanwhile, where "bin" is a place for programs.
+TEST_F(LocalArchives, GetNoPlaceBehindSomebodyElsesLink) {
+    namespace fs = std::filesystem;
+    fs::create_directory(path("home"));
+    fs::create_directory(path("new"));
+    make_zip("for i in range(2000): add(str(i))");
+    std::jthread other([&](const std::stop_token& stop) {
+        while (!stop.stop_requested() && fs::is_empty(path("new"))) {
+        }
+        fs::rename(path("new"), path("moved"));
+        fs::create_symlink("home", path("new"));
+    });
+    EXPECT_EQ(extract("a.zip"), "null");
+    other = {};
+    EXPECT_TRUE(fs::is_empty(path("home")));
+    EXPECT_TRUE(fs::exists(path("moved/out/1999")));
+
+    const auto refusal = [&](const std::string& name, const std::string& target) {
+        return quoted("Filesystem error: velith does not follow another account's link to what is not its "
+                      "own. " +
+                      path(name) + " leads to " + path(target) + ": use that path.");
+    };
+    ASSERT_EQ(::lchown(path("new").c_str(), 1001, 1001), 0);
+    EXPECT_EQ(extract("a.zip"), refusal("new", "home"));
+    fs::remove(path("new"));
+    fs::create_symlink("a.zip", path("theirs.zip"));
+    ASSERT_EQ(::lchown(path("theirs.zip").c_str(), 1001, 1001), 0);
+    EXPECT_EQ(extract("theirs.zip"), refusal("theirs.zip", "a.zip"));
+    EXPECT_TRUE(fs::is_empty(path("home")));
 }
 
 TEST_F(LocalArchives, KeepTheModeOfTheirOwnFolder) {

@@ -59,14 +59,16 @@ TEST_F(NetworkDrive, TellsThatItIsFullWhenAFileIsClosed) {
 
 TEST_F(NetworkDrive, IsNotFilledByAnArchive) {
     put("file", "text");
-    support::output_of("cd " + path("") + " && python3 -m zipfile -c a.zip file && tar -czf a.tgz file");
-    for (const std::string archive : {"a.zip", "a.tgz"}) {
+    support::output_of("cd " + path("") +
+                       " && python3 -m zipfile -c a.zip file && tar -czf a.tgz file && mkdir d && python3 -m "
+                       "zipfile -c d.zip d");
+    for (const std::string archive : {"a.zip", "a.tgz", "d.zip"}) {
         looks_until_full = 1;
         const auto answer =
             call("local_extract_archive", {"archivePath", path(archive), "destinationDir", path("out")});
         looks_until_full = INT_MAX;
         EXPECT_EQ(answer, quoted("Filesystem error: It would fill the disk, so it was stopped")) << archive;
-        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 3) << archive;
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 5) << archive;
     }
 }
 
