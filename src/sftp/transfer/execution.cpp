@@ -80,15 +80,18 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
 }
 
 // Like open(). Nothing may have taken the place of what was looked at before: a plain open would wait for
-// ever for a pipe. And on the way to a folder's file, another account that can change the folder could put a
-// link, to have a private key uploaded or a file of the user's home overwritten.
+// ever for a pipe. And on the way to the file, another account that can change a folder could put a link, to
+// have a private key uploaded or a file written into the user's home. The links on the way to a folder's file
+// were followed when the folder was read.
 Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions = 0) {
-    const auto& path = job.localPath;
+    std::filesystem::path path = job.localPath;
     TRY(local_fs::check_path(path));
+    if (!job.parentBatchId)
+        path = flags & O_NOFOLLOW ? TRY(local_fs::follow_trusted_links(path.parent_path())) / path.filename()
+                                  : TRY(local_fs::follow_trusted_links(path));
     flags |= O_CLOEXEC | O_NONBLOCK;
     for (;;) {
-        Descriptor file = job.parentBatchId ? local_fs::open_through_no_link(path, flags, permissions)
-                                            : Descriptor(::open(path.c_str(), flags, permissions));
+        Descriptor file = local_fs::open_through_no_link(path, flags, permissions);
         if (file)
             return file;
         if (errno == ELOOP)
@@ -226,6 +229,14 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (file)
         file->start_at(half);
     return step(std::move(file), in_upload, "Failed to create remote file");
+}
+
+// Removes the file that the download has written. By its path alone that could be one of the user's own, if
+// another account has put a link in the place of a folder on the way.
+bool remove_written(const JobRun& run) {
+    const auto place = local_fs::locate(run.written_path);
+    const auto entry = place ? local_fs::hold(*place) : Fail(place.error());
+    return entry && ::unlinkat(entry->folder.get(), entry->name.c_str(), 0) == 0;
 }
 
 // The same as create_beside, on this computer.
@@ -572,7 +583,7 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
             run.note_half(transferred);
             return Fail(copied.error());
         }
-        if (::unlink(run.written_path.c_str()) == 0 && !run.writes_beside())
+        if (remove_written(run) && !run.writes_beside())
             run.set_owns_destination(false);
         return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
     }
@@ -587,7 +598,7 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
             finished = logged(Result<void, IoError>(Fail(IoError::last())), in_download,
                               "Failed to replace the old file");
         if (!finished)
-            ::unlink(run.written_path.c_str());
+            remove_written(run);
     }
     TRY(finished);
     run.set_owns_destination(false);

@@ -438,6 +438,20 @@ TEST_P(EitherWay, ACancelMidwayRemovesTheHalfAndIsToldAfterwards) {
     EXPECT_EQ(stored("1").transferredBytes, 0);
 }
 
+TEST_F(Transfers, ACancelledDownloadRemovesNothingBehindALink) {
+    put(here_ / "home/a", "precious");
+    create_directory(here_ / "shared");
+    put(there_ / "shared/a", noise(900'000));
+    start_and_hold_midway(job("1", Download, "shared/a"));
+    rename(here_ / "shared", here_ / "moved");
+    create_symlink(here_ / "home", here_ / "shared");
+    ::lchown((here_ / "shared").c_str(), 1001, 1001);
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_EQ(content_of(here_ / "home/a"), "precious");
+}
+
 std::size_t entries_in(const Path& folder) {
     return static_cast<std::size_t>(std::ranges::distance(std::filesystem::directory_iterator(folder)));
 }

@@ -87,6 +87,14 @@ TEST_P(EitherWay, AFileOfAFolderGoesThroughNoLinkThatWasPutOnItsWay) {
     one.jobId = "alone";
     one.parentBatchId = {};
     EXPECT_EQ(run(one), "completed");
+
+    std::filesystem::remove(to_ / "sub/key");
+    ::lchown((here_ / "sub").c_str(), 1001, 1001);
+    one.jobId = "behind another's link";
+    EXPECT_EQ(run(one), fmt::format("failed: IO error: velith does not follow another account's link to what "
+                                    "is not its own. {} leads to {}: use that path.",
+                                    (here_ / "sub").native(), (here_ / "home").native()));
+    EXPECT_FALSE(exists(to_ / "sub/key"));
 }
 
 TEST_P(EitherWay, AFolderMayLieBehindALinkOfTheUsers) {
@@ -98,6 +106,11 @@ TEST_P(EitherWay, AFolderMayLieBehindALinkOfTheUsers) {
     ASSERT_TRUE(enqueue(queue_, {"s", local, remote}, {}));
     await_all(queue_);
     EXPECT_EQ(content_of((way_ == Upload ? remote : local) / "sub/file"), "x");
+
+    ::lchown((here_ / "home").c_str(), 1001, 1001);
+    const auto refused = enqueue(queue_, {"s", local, remote}, {});
+    ASSERT_FALSE(refused);
+    EXPECT_TRUE(refused.error().display().contains("another account's link")) << refused.error().display();
 }
 
 TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
