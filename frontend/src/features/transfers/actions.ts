@@ -67,8 +67,19 @@ export const isReconnecting = ({ jobs, requests }: Work) =>
 
 export const queue = (requests: Request[]) => send(requests, actOnJobs)
 
+/**
+ * What was chosen for the rest of a group holds until that has ended. By the next try somebody can have saved newer
+ * files, and a job can have emptied one that it would skip. "Keep both" harms none.
+ */
+function forgetAnswersFor(jobs: readonly Job[]) {
+  const unfinished = new Set(ledger.jobs.values().filter(applies.cancel).map(groupOf))
+  for (const group of new Set(jobs.map(groupOf)))
+    if (!unfinished.has(group) && ledger.answers.get(group) !== 'rename') ledger.answers.delete(group)
+}
+
 async function actOnJobs(action: Action, all: readonly Job[]) {
   const jobs = all.filter(applies[action])
+  if (action === 'retry') forgetAnswersFor(jobs)
   // The last job stops first: otherwise each job that stops would make room for the next one to start.
   const stops = action === 'pause' || action === 'cancel'
   if (stops) jobs.reverse()

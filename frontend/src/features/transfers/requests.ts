@@ -5,7 +5,7 @@ import { joinPath, parentOf } from '../sftp/paths'
 import { noteFailure } from '../sftp/store'
 import { announceChange, announceNow, currentSession, ledger } from './ledger'
 import { addJob, folderChanged, knownSessions, readList, watchSession } from './mirror'
-import { destinationOf, groupOf, type Direction, type Job, type Policy, type Request } from './types'
+import { destinationOf, type Direction, type Job, type Policy, type Request } from './types'
 
 export interface Entry {
   name: string
@@ -137,17 +137,13 @@ async function queueFile(file: File, conflictPolicy?: Policy): Promise<Job[]> {
   return [job]
 }
 
-const canSkip = (policy: Policy | undefined) => policy === 'skip' || policy === 'overwriteIfNewer'
-
 /** Runs a job of a lost session on the one that took its place. */
 export async function queueAgain(old: Job) {
   if (ledger.replaced.has(old.jobId)) return
-  // The back end knows the unfinished file that the job has left, and asks about no other. An answer that would replace
-  // one was about the file of that time, and since then somebody can have saved a newer one. And a job can have emptied
-  // its destination, so one that would skip the file is asked for again too.
+  // The back end knows the unfinished file that the job has left, and asks about no other. Earlier answers are forgotten,
+  // as those for a whole group are: see `forgetAnswersFor`.
   const earlier = old.answer ?? old.conflictPolicy
   const policy = earlier === 'rename' ? earlier : undefined
-  if (canSkip(ledger.answers.get(groupOf(old)))) ledger.answers.delete(groupOf(old))
   ledger.replaced.add(old.jobId)
   try {
     const [job] = await queueFile({ ...old, sessionId: currentSession(old.sessionId) }, policy)

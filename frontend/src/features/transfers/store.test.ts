@@ -138,9 +138,10 @@ test('on a new session none is skipped or overwritten unasked', async () => {
         transferredBytes,
         status: 'failed',
         conflictPolicy: transferredBytes ? 'overwriteIfNewer' : 'overwrite',
+        parentBatchId: direction,
       })
   await watch()
-  ledger.ledger.answers.set('0', 'skip')
+  ledger.ledger.answers.set('upload', 'skip').set('download', 'overwrite')
   // A retry on the lost session sets the count back.
   for (const job of listed) job.transferredBytes = 0
   store.followSession('s', 'new')
