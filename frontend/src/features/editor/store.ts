@@ -186,7 +186,7 @@ export async function save(id: string, { overwrite = false } = {}) {
     const question = overwrite ? undefined : await changeSince(file.stamp, file, known)
     if (question) return change(id, { busy: undefined, question })
     await writeText(file, version.content)
-    const stamp = await stampOf(file).catch(() => null)
+    const stamp = await stampAfter(file, version.content).catch(() => null)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
       change(id, { stamp, busy: undefined, isBehind: false })
@@ -206,6 +206,12 @@ export async function save(id: string, { overwrite = false } = {}) {
   } finally {
     savesToCome.delete(id)
   }
+}
+
+/** Gives nothing if somebody else has saved the file in the moment since: the next save then looks into it first. */
+async function stampAfter(file: Place, content: string): Promise<Stamp> {
+  const stamp = await stampOf(file)
+  return stamp?.endsWith(` ${new TextEncoder().encode(content).length}`) ? stamp : null
 }
 
 /** The longest that somebody who closes an editor waits for its save. */

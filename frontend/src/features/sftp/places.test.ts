@@ -21,7 +21,7 @@ test('a file that is missing is told as gone, whether or not its folder can be l
     if (command === 'sftp_check_exists') return null
     throw 'Failed to list directory: IO error: Permission denied'
   })
-  expect(await changeSince('1 5', place, ['mine'])).toBe('gone')
+  for (const stamp of ['1 5', null]) expect(await changeSince(stamp, place, ['mine'])).toBe('gone')
 })
 
 test.each([

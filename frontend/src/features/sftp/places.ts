@@ -52,9 +52,9 @@ export async function changeSince(
   let looksSame = false
   if (place.sessionId) {
     const now = await stampOf(place)
+    if (now === null) return 'gone'
     looksSame = now === stamp
     if (looksSame && !leavesDoubt(stamp)) return undefined
-    if (now === null) return 'gone'
   }
   return readText(place).then(
     content => (known.includes(content) ? undefined : 'changed'),
