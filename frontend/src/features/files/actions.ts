@@ -11,7 +11,7 @@ import type { Browser, Naming } from './browser'
 import type { Pane } from './commands'
 import { countOf, formatCount } from '../sftp/format'
 import { joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
-import { asRoot, type Entry, type Side } from './side'
+import { requireRole, type Entry, type Side } from './side'
 import { readAgain } from '../sftp/store'
 
 export async function open(pane: Pane, entry: Entry) {
@@ -121,11 +121,11 @@ export async function giveName(browser: Browser, naming: Naming, name: string) {
     toast.info(`${name} is hidden`, { description: 'Ctrl+H shows hidden files.' })
 }
 
-/** `role` is what `asRoot` said when the person agreed: nothing is deleted as somebody else, should that change. */
+/** As the user whom the question has named. */
 export async function remove(browser: Browser, entries: readonly Entry[], role: string) {
   const { side } = browser.getState()
   const removeOne = async ({ path }: Entry) => {
-    if (asRoot(side) !== role) throw new Error(`This file tab ${role ? 'is no longer' : 'has become'} root`)
+    requireRole(side, role)
     await side.remove(path)
   }
   await whileLeaving(browser, entries, () => forEach('delete', entries, removeOne))

@@ -12,7 +12,7 @@ import type { Browser } from './browser'
 import { countOf } from '../sftp/format'
 import { boxesOf, isMixed, modeOf, octalOf, parseOctal, withBox } from './permissions'
 import { askServer } from '../sftp/store'
-import { asRoot, entryAt, type Entry } from './side'
+import { asRoot, entryAt, requireRole, type Entry } from './side'
 
 const holders = ['Owner', 'Group', 'Others']
 const rights = ['Read', 'Write', 'Execute']
@@ -41,11 +41,15 @@ export function PermissionsDialog({
   const [boxes, setBoxes] = useState(() => boxesOf(entries.map(modeOfEntry)))
   const [octal, setOctal] = useState(octalOf(boxes))
   const [showsFault, setShowsFault] = useState(false)
+  // The entries were read as this user, who may have another view of them than the next one.
+  const [role] = useState(() => asRoot(browser.getState().side))
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const isSound = octal === octalOf(boxes) || parseOctal(octal) !== undefined
 
-  const change = (entry: Entry) => {
-    const sessionId = browser.getState().side.sessionId!
+  const change = async (entry: Entry) => {
+    const { side } = browser.getState()
+    requireRole(side, role)
+    const sessionId = side.sessionId!
     const { on: mode, kept } = boxes
     const listedUid = entry.uid ?? null
     return askServer(
@@ -75,7 +79,7 @@ export function PermissionsDialog({
     <Dialog
       open
       onOpenChange={onClose}
-      title={`Permissions${asRoot(browser.getState().side)}`}
+      title={`Permissions${role}`}
       description={
         <bdi className="block truncate">
           {entries.length === 1 ? entries[0]!.name : countOf(entries.length, 'item')}

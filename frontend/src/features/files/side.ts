@@ -34,6 +34,11 @@ const isRoot = (sessionId = '') => getSession(sessionId)?.info.privilegeMode ===
 /** For texts such as "Delete 2 items from web1 as root?". */
 export const asRoot = ({ sessionId }: Side) => (isRoot(sessionId) ? ' as root' : '')
 
+/** `role` is what `asRoot` said when the person agreed: nothing is changed as somebody else, should that change. */
+export function requireRole(side: Side, role: string) {
+  if (asRoot(side) !== role) throw new Error(`This file tab ${role ? 'is no longer' : 'has become'} root`)
+}
+
 export const thisComputer: Side = {
   name: 'this computer',
   home: () => callCommand('local_get_home_dir'),
