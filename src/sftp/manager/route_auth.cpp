@@ -75,7 +75,7 @@ Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::Decrypte
             log::info("[SFTP] {}: Using pre-parsed key for '{}'", caller, *login.key_entry_id);
         return {};
     };
-    if (auto same = ssh::require_chosen_addresses(input.destination, target, route); !same)
+    if (auto same = ssh::require_chosen_addresses(input.destination, ssh::addresses_of(target, route)); !same)
         return Fail(SshError::ConnectionFailed(std::move(same).error()));
     if (auto unchanged = ssh::require_unchanged_logins(input.loginDigests, input.hostEntryId, target, route);
         !unchanged)

@@ -8,13 +8,16 @@
 
 namespace velith::ssh {
 
-Result<void, std::string> require_chosen_addresses(const ChosenAddresses& chosen,
-                                                   const hosts::DecryptedSshHost& host,
-                                                   const jump::Route& route) {
-    std::vector<Address> now;
+std::vector<Address> addresses_of(const hosts::DecryptedSshHost& host, const jump::Route& route) {
+    std::vector<Address> addresses;
     for (const auto& [id, jump_host] : route)
-        now.emplace_back(jump_host.host, jump_host.port);
-    now.emplace_back(host.host, host.port);
+        addresses.emplace_back(jump_host.host, jump_host.port);
+    addresses.emplace_back(host.host, host.port);
+    return addresses;
+}
+
+Result<void, std::string> require_chosen_addresses(const ChosenAddresses& chosen,
+                                                   const std::vector<Address>& now) {
     if (chosen && *chosen != now)
         return Fail(destination_changed);
     return {};
@@ -49,7 +52,7 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
         return {};
     };
 
-    TRY(require_chosen_addresses(choice.addresses, host, route));
+    TRY(require_chosen_addresses(choice.addresses, addresses_of(host, route)));
     if (auto unchanged = require_unchanged_logins(choice.login_digests, choice.host_id, host, route);
         !unchanged)
         return Fail("Failed to connect: " + unchanged.error());

@@ -21,10 +21,12 @@ struct HostChoice {
     ChosenAddresses addresses = {};
 };
 
-// Fails when the host leads elsewhere than when somebody chose to connect to it.
+// The addresses of the jump hosts, then that of the host itself.
+std::vector<Address> addresses_of(const hosts::DecryptedSshHost& host, const jump::Route& route);
+
+// Fails when a host leads elsewhere now than when somebody chose to connect to it.
 Result<void, std::string> require_chosen_addresses(const ChosenAddresses& chosen,
-                                                   const hosts::DecryptedSshHost& host,
-                                                   const jump::Route& route);
+                                                   const std::vector<Address>& now);
 
 // Fails when a host of the route was changed since somebody chose a login for it: what was meant for one
 // server never goes to another.

@@ -50,8 +50,8 @@ Result<StartOutcome, std::string> tunnel_start(const shell::App& app, SshSession
                             input.jumpOverrideIdentityIds.value_or(ConnectAs()), input.loginDigests,
                             input.hardwareKeyTeamIds.value_or(std::vector<std::string>())};
     const auto destination = find_destination(app, input.hostEntryId);
-    if (input.destination && destination && destination->addresses() != *input.destination)
-        return Fail(destination_changed);
+    if (destination)
+        TRY(require_chosen_addresses(input.destination, destination->addresses()));
     const StartRequest request{
         .host_id = input.hostEntryId,
         .host_name = TRY(name_of(hosts, input.hostEntryId)),
