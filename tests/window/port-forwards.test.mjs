@@ -28,6 +28,7 @@ import { startServer } from './server.mjs'
 let window
 let server
 let line
+let shopLine
 let office
 const service = createServer(socket => socket.on('error', () => {}).end('hello'))
 const ports = {}
@@ -36,6 +37,7 @@ before(async () => {
   await once(service.listen(0, '127.0.0.1'), 'listening')
   server = await startServer()
   line = await startLine(server)
+  shopLine = await startLine(server)
   window = await openWindow()
   await window.openVault()
   for (const name of ['lasting', 'sticky', 'moved', 'later', 'asked']) ports[name] = await freePort()
@@ -43,7 +45,7 @@ before(async () => {
   office = await storeHost(window, line, 'office', {
     portForwards: forwards('lasting', 'sticky', 'taken'),
   })
-  await storeHost(window, server, 'shop', {
+  await storeHost(window, shopLine, 'shop', {
     authType: 'none',
     sshKeyId: undefined,
     portForwards: forwards('asked'),
@@ -293,12 +295,17 @@ test('a question about forwards takes no keys from a terminal', async () => {
   await stripIs(window)
 })
 
-test('a host without a login asks for one, and for its key', async () => {
+test('a host without a login asks for one, and for its key, and its forwards come back with that', async () => {
   await startFromMenu(2)
   await window.sees('Sign in to shop')
   await focusIsOn(window, 'Password')
   enter('secret')
   await window.click('button', 'Trust and connect')
+  await leads(ports.asked)
+  await connect(window, 'shop')
+  press('ctrl+shift+w')
+  await stripIs(window)
+  shopLine.cut()
   await leads(ports.asked)
 })
 

@@ -7,11 +7,13 @@ import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
 import { agentTabs } from '../session/agent-tabs'
+import { useSessionStore } from '../session/store'
 import {
   chosenIdentity,
   firstWithoutLogin,
   identityFor,
   loadLogin,
+  noteForwarding,
   questionFor,
   saveLogins,
   userTypedForAgents,
@@ -55,6 +57,25 @@ test('what was typed for a host is forgotten when its address or login changes',
   expect(await chosenIdentity(changed)).toBeUndefined()
   await expect(identityFor(typed)).rejects.toThrow('was changed meanwhile')
   put(host)
+  expect(await chosenIdentity(host)).toBeUndefined()
+})
+
+test('what was typed for a host is forgotten with the last tab and forward that lead to it', async () => {
+  const behind = { ...host, id: 'db', jumpHostIds: ['web'] }
+  useHosts.setState({ hosts: new Map([host, behind].map(host => [host.id, host])) })
+  const open = (...hostIds: string[]) =>
+    useSessionStore.setState({
+      state: { tabs: Object.fromEntries(hostIds.map(hostId => [hostId, { hostId, type: 'ssh' }])) } as never,
+    })
+  open('web', 'db')
+  await identityFor(typedFor(host))
+  open('db')
+  noteForwarding(['db'])
+  open()
+  expect(await chosenIdentity(host)).toBe('once:web')
+  open('web')
+  noteForwarding([])
+  open()
   expect(await chosenIdentity(host)).toBeUndefined()
 })
 

@@ -296,8 +296,8 @@ function saveLogin(login: Login) {
 }
 
 /**
- * The identities that sign in to hosts for now, without being remembered, by the hosts' ids. One holds as long as there
- * is a tab of its host, or of one that is reached through it, and the host's address and login stay the same.
+ * The identities that sign in to hosts for now, without being remembered, by the hosts' ids. One holds as long as a tab or
+ * a port forward leads to its host, or through it, and the host's address and login stay the same.
  */
 const forNow = new Map<string, LoginForNow>()
 
@@ -336,19 +336,29 @@ export function userTypedForAgents({ id, loginDigest }: Host): string | undefine
   return typed?.isForAgents && typed.loginDigest === loginDigest ? typed.username : undefined
 }
 
-/** Whether there is a tab of the host, or of one that is reached through it. */
-function hasTab({ tabs }: SessionState, hostId: string) {
+/** The hosts whose ports are forwarded. If the connection is lost, the back end signs in again with what was typed. */
+let forwarding: readonly string[] = []
+
+/** Whether the way to one of the targets leads to the host, or through it. */
+function isOnWayTo(targetIds: readonly string[], hostId: string) {
   const { hosts } = useHosts.getState()
-  return Object.values(tabs).some(tab => {
-    if (!tab.hostId || tab.type === 'welcome') return false
-    const target = hosts.get(tab.hostId)
-    return tab.hostId === hostId || (target && routeOf(target, hosts).includes(hostId))
+  return targetIds.some(targetId => {
+    const target = hosts.get(targetId)
+    return targetId === hostId || (target && routeOf(target, hosts).includes(hostId))
   })
 }
 
+const targetsOf = ({ tabs }: SessionState) =>
+  Object.values(tabs).flatMap(tab => (tab.type === 'welcome' ? [] : (tab.hostId ?? [])))
+
 function forgetUnusedLogin(hostId: string) {
-  if (!hasTab(useSessionStore.getState().state, hostId)) void forgetForNow(hostId)
+  const typed = forNow.get(hostId)
+  if (!typed || isOnWayTo(targetsOf(useSessionStore.getState().state), hostId)) return
+  typed.isForAgents = false // forwards are the person's
+  if (!isOnWayTo(forwarding, hostId)) void forgetForNow(hostId)
 }
+
+export const noteForwarding = (hostIds: readonly string[]) => void (forwarding = hostIds)
 
 /** Called when forwards end, which may have been all that still used these logins. */
 export function forgetUnusedLogins(targetId: string) {
@@ -360,7 +370,8 @@ export function forgetUnusedLogins(targetId: string) {
 useSessionStore.subscribe(({ getTab }, before) => {
   for (const tabId of untried.keys())
     if ((getTab(tabId)?.status ?? 'connected') === 'connected') untried.delete(tabId)
-  for (const hostId of forNow.keys()) if (hasTab(before.state, hostId)) forgetUnusedLogin(hostId)
+  for (const hostId of forNow.keys())
+    if (isOnWayTo(targetsOf(before.state), hostId)) forgetUnusedLogin(hostId)
 })
 
 // The logins in `forNow` end when the host's address or login changes, also when another device or a teammate has

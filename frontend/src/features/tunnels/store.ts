@@ -22,6 +22,7 @@ import {
   firstWithoutLogin,
   forgetUnusedLogins,
   identityFor,
+  noteForwarding,
   questionFor,
   saveLogins,
   type Asked,
@@ -116,6 +117,10 @@ function take(running: HostTunnels[]) {
     .map(({ hostId }) => [hostId, { failed: [] }])
   set({ running, used: { ...used, ...Object.fromEntries(added) } })
   dropMoves(running)
+  noteForwarding(running.map(({ hostId }) => hostId))
+  // What was typed for a start that has failed stays for the next try.
+  for (const { hostId, state } of before)
+    if (state !== 'connecting' && !running.some(host => host.hostId === hostId)) forgetUnusedLogins(hostId)
   for (const { hostId, state, error } of running)
     if (state === 'lost' && before.some(host => host.hostId === hostId && isUnattended(host)))
       reconnectAsRemembered(hostId, error ?? '').catch(failure =>
