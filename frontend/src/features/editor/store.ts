@@ -121,8 +121,12 @@ export async function unpackFile({ id }: Tab, { text, ...packed }: PackedFile, i
   const { TextBuffer } = await import('./text-buffer')
   const { fileSessionId: sessionId, remotePath: path } = sessions().getTab(id)?.metadata ?? {}
   if (!isWanted() || !sessionId || !path) return
-  closeFile(id)
-  const buffer = new TextBuffer(path, text.content, isDirty => setDirty(id, isDirty))
+  const { buffer: typedInto, isDirty, busy } = getFile(id) ?? {}
+  // When the text comes late, somebody may have typed here already. Undoing brings that back.
+  const kept = isDirty && busy !== 'saving' ? typedInto : undefined
+  if (kept) kept.load(text.content)
+  else closeFile(id)
+  const buffer = kept ?? new TextBuffer(path, text.content, isDirty => setDirty(id, isDirty))
   const file = { ...packed, sessionId, path, buffer, isDirty: false }
   useFileEditorStore.setState(({ files }) => ({ files: { ...files, [id]: file } }))
   buffer.unpack(text)
