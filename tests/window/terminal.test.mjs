@@ -393,6 +393,31 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await until(bands, count => count === 0)
 })
 
+test('a pane that connects while somebody types for all does not run the end of their command', async () => {
+  await pick(window, 'lab')
+  await hasPrompt(window, 'lab (2)')
+  await connect(window, 'remote', 'ctrl+shift+d')
+  press('ctrl+shift+b')
+  line.cut()
+  await window.sees('The connection was reset')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal lab (2)')
+  write('echo start; ')
+  await window.click('button', 'Reconnect')
+  await hasPrompt(window, 'remote')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal lab (2)')
+  enter('echo end-$((2*3))')
+  await shows(window, 'end-6')
+  enter('echo all-$((3*3))')
+  await allShow(2, 'all-9')
+  assert.doesNotMatch((await screensOf(window))[1], /end/)
+  press('ctrl+shift+w')
+  await focusIsOn(window, 'terminal remote')
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab, 2 panes*')
+})
+
 test('a page that is loaded again finds its terminals as they were, also the hidden ones', async () => {
   await connect(window, 'remote')
   await window.reload()
@@ -472,21 +497,23 @@ test('of what somebody types on while a tab connects, the end does not run witho
     await pause(1000) // Enter reconnects only after one
     press('Return')
   }
-  for (const begin of [() => pick(window, 'remote'), connectAgain]) {
-    line.hold()
-    await begin()
-    await window.sees('Connecting to remote')
-    const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', '--', 'cd build; echo half\n'])
-    await pause(500)
-    line.release()
-    await typing
-    await pause(1000)
-    enter('echo whole-$((3*3))')
-    await shows(window, 'whole-9')
-    assert.doesNotMatch((await screensOf(window))[0], /half/)
+  for (const isSlow of [true, false]) {
+    for (const begin of [() => pick(window, 'remote'), connectAgain]) {
+      if (isSlow) line.hold()
+      await begin()
+      if (isSlow) await window.sees('Connecting to remote')
+      const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', '--', 'cd build; echo half\n'])
+      await pause(500)
+      line.release()
+      await typing
+      await pause(1000)
+      enter('echo whole-$((3*3))')
+      await shows(window, 'whole-9')
+      assert.doesNotMatch((await screensOf(window))[0], /half/)
+    }
+    press('ctrl+shift+w')
+    await stripIs(window, 'lab*')
   }
-  press('ctrl+shift+w')
-  await stripIs(window, 'lab*')
 })
 
 test('a terminal that a program fills asks before it closes', async () => {

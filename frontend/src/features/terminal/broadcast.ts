@@ -15,6 +15,14 @@ export const isInBroadcast = (pane: Tab, owner: Tab | undefined) =>
   pane.status === 'connected' &&
   !agentNameOf(pane.sshSessionId)
 
+export const connectedSessions = () =>
+  new Set(
+    useSessionStore
+      .getState()
+      .getTabs()
+      .map(({ status, sshSessionId }) => status === 'connected' && sshSessionId),
+  )
+
 /** The other sessions that get what is typed into a session's terminal. */
 export function listenersOf(sessionId: string): string[] {
   const { getTab, getTabs, getPaneRoot } = useSessionStore.getState()

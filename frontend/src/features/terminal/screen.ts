@@ -3,7 +3,7 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 
-import { asSentTo, listenersOf, listenToInput } from './broadcast'
+import { asSentTo, connectedSessions, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
@@ -67,7 +67,10 @@ export class TerminalScreen {
   ) {
     this.replaces = before?.sessionId
     this.follows = before?.hasEnded ? before.sessionId : before?.follows
-    if (before) before.#release()
+    if (before) {
+      this.#lastMissed = before.#lastMissed
+      before.#release()
+    }
     this.#widget = before ? before.#widget : new Widget({ ...options, ...lastSize })
     this.term = this.#widget.term
     this.search = this.#widget.search
@@ -158,7 +161,7 @@ export class TerminalScreen {
   #lastMissed = -Infinity
 
   /** Notes that a key came to nothing, since the session isn't there yet. */
-  missKey = () => void (this.#lastMissed = performance.now())
+  missKey = (time = performance.now()) => void (this.#lastMissed = Math.max(this.#lastMissed, time))
 
   /**
    * Whoever types while the tab connects doesn't see that the keys are lost. If the session took the later ones, it would
@@ -195,15 +198,30 @@ export class TerminalScreen {
   }
 
   #input(text: string, isReport: boolean) {
-    if (this.hasEnded || (this.#history && isReport)) return
-    if (isReport) return this.#typing.report(text)
+    if (this.hasEnded) return void (isReport || text === '\r' || this.missKey()) // Enter connects anew
+    if (isReport) return void (this.#history || this.#typing.report(text))
     if (this.#misses()) return
     if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
     this.#typing.type(text)
+    this.#passOn(text)
+  }
+
+  /**
+   * The sessions that were connected when somebody began to type the present line. One that has come since must not run
+   * the end of a command without its start.
+   */
+  #atLineStart: ReturnType<typeof connectedSessions> | undefined
+
+  /** Sends what was typed to the other panes that take part in the tab's broadcast. */
+  #passOn(text: string) {
+    const there = (this.#atLineStart ??= connectedSessions())
     for (const id of listenersOf(this.sessionId)) {
-      const other = useScreens.getState().screens[id]
+      const other = there.has(id) && useScreens.getState().screens[id]
       if (other) other.#typing.type(asSentTo(other.term, text))
     }
+    // Enter, Ctrl+C, Ctrl+D and Ctrl+U end a line, and a program that fills the terminal has none.
+    const endsLine = /[\r\x03\x04\x15]$/.test(text) || this.term.buffer.active.type === 'alternate'
+    if (endsLine) this.#atLineStart = undefined
   }
 
   #draw(bytes: Uint8Array) {

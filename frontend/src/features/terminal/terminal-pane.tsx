@@ -14,6 +14,7 @@ import { useAfter } from '@/ui/use-after'
 import { ConnectionStages } from '../connecting/connection-stages'
 import { ConnectionBand } from '../connecting/connection-band'
 import { EnterMark } from '../connecting/enter-mark'
+import { useLogins } from '../connecting/logins'
 import { ReconnectAll } from '../connecting/reconnect-all'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
@@ -45,6 +46,14 @@ export function TerminalPane({ tab, isFocused }: Props) {
   const isUnderWay = tab.status === 'connecting' || tab.status === 'error'
   const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
   useKeepsFocus(isFocused, [screen])
+  // Somebody can type before there is a screen, which comes with the session's id.
+  const lastMissed = useRef(-Infinity)
+  useLayoutEffect(() => screen?.missKey(lastMissed.current), [screen])
+  const missKey = () => {
+    if (tab.status !== 'connecting' || tab.id in useLogins.getState().asked) return
+    lastMissed.current = performance.now()
+    screen?.missKey()
+  }
   return (
     <div className="group/enter flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
@@ -57,7 +66,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
       {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div
-        onKeyDown={() => tab.status === 'connecting' && screen?.missKey()}
+        onKeyDown={missKey}
         className={classes(
           'flex flex-col',
           isUnderWay && hasText && 'max-h-2/3 shrink-0 overflow-y-auto border-t border-border bg-card',
