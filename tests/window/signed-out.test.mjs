@@ -7,7 +7,7 @@ import { openWindow, until } from './driver.mjs'
 import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { dialogIsGone } from './lists.mjs'
 import { focusIsOn, hasPrompt, pick, press, stripIs, write } from './person.mjs'
-import { chooseServer, isAt, pathOf, signIn, signUp } from './server-account.mjs'
+import { chooseServer, isAt, isOpen, pathOf, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn } from './stand-in.mjs'
 import { onRow } from './transfer-panel.mjs'
@@ -46,6 +46,24 @@ test('an editor of a server file holds unsaved text', async () => {
   await focusIsOn(editor, 'Text of the file')
   write('x')
   await stripIs(editor, 'notes, unsaved*')
+})
+
+test("where new terms stand in the vault's place, nobody loses its terminals unasked", async () => {
+  await standIn.test('account', { email: anna.email, action: 'require-terms' })
+  await window.run(() => void dispatchEvent(new Event('online')))
+  await window.find('button', 'Read the terms')
+  const isAsked = async () => {
+    await window.sees('Close 1 open terminal?')
+    await focusIsOn(window, 'Cancel')
+    await window.click('button', 'Cancel')
+    await dialogIsGone(window)
+  }
+  await closeWindow(window)
+  await isAsked()
+  await window.click('button', 'Sign out')
+  await isAsked()
+  await window.click('button', 'Accept and continue')
+  await isOpen(window)
 })
 
 test('the vault waits for that text, and closes as soon as its window does', async () => {

@@ -10,7 +10,6 @@ import { noteSeenKey } from '@/features/fingerprints/store'
 import { openFolder } from '@/features/hosts/store'
 import { Prompts } from '@/features/prompts/prompts'
 import { TabPages } from '@/features/session/pages'
-import { CloseQuestion } from './workspace/close-question'
 import { PaneArea } from './workspace/pane-area'
 import { useSessionStore } from '@/features/session/store'
 import { openSettingsAt } from '@/features/settings/dialog-store'
@@ -33,7 +32,6 @@ import { useGoTo } from './go-to'
 import { ShareDialogs } from './teams/routes'
 import { AuditBanner } from '@/features/transparency/banner'
 import { useWorkspace } from './workspace/use-workspace'
-import { useWindowGuard } from './workspace/window-guard'
 
 /** What surrounds every page of the open vault. */
 export function AppShell() {
@@ -51,7 +49,6 @@ export function AppShell() {
   const showsPanes = tab !== undefined && tab.type !== 'page'
 
   useWorkspace({ toHosts })
-  useWindowGuard()
   useActiveTab()
   useGoTo()
   const { key: visit, pathname } = useLocation()
@@ -105,7 +102,6 @@ export function AppShell() {
       <TransferPanel coversWork={!showsFiles} />
       <TransferQuestions />
       <LocalEditorDialog />
-      <CloseQuestion />
       <ShareDialogs />
       <CopyDialog />
       <Prompts />

@@ -15,6 +15,8 @@ import { PageLayers, type Fade } from './page-layers'
 import { showWindow } from './show-window'
 import { SchemeController, ThemeSync } from './theme'
 import { smoothWheel } from './wheel-scroller'
+import { CloseQuestion } from './workspace/close-question'
+import { useWindowGuard } from './workspace/window-guard'
 
 const slowFade: Fade = { duration: 350 }
 const startUpFade: Fade = { duration: 450, delay: 80 }
@@ -29,7 +31,8 @@ export interface PageHandle {
 /** Surrounds every page of every window. */
 export function RootLayout() {
   useEffect(startWindow, [])
-  const Gates = insideShell() && isMainWindow() ? ServerGates : Fragment
+  const isMain = insideShell() && isMainWindow()
+  const Gates = isMain ? ServerGates : Fragment
   return (
     <SchemeController>
       <ThemeSync />
@@ -46,10 +49,17 @@ export function RootLayout() {
             }}
           />
         </Gates>
+        {isMain && <WindowGuard />}
         <ToastHost />
       </TooltipProvider>
     </SchemeController>
   )
+}
+
+/** Not in the pages of the vault: its terminals and texts are still there while a server's page stands in their place. */
+function WindowGuard() {
+  useWindowGuard()
+  return <CloseQuestion />
 }
 
 let isStarted = false

@@ -5,7 +5,6 @@ import { Link, useNavigate, useSearchParams } from 'react-router'
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput } from '@/ui/field'
-import { reportFailure } from '@/ui/notices'
 import { Spinner } from '@/ui/spinner'
 import { useDialogState } from '@/ui/use-dialog-state'
 
@@ -17,6 +16,7 @@ import { serverName, useCurrentServer } from '@/features/server/address'
 import type { User } from '@/features/server/store'
 
 import { signInPath, signOutAndCleanup } from '../account/leaving'
+import { signingOut, useClosingQuestion } from '../account/open-work'
 
 /**
  * `flow` is the id of the sign-in from the page's address. It is undefined if the back end no longer keeps the export
@@ -174,16 +174,21 @@ export const Back = () => (
   </OtherWays>
 )
 
+/** New terms can come while the vault is open: then it asks about what would end. */
 export function SignOut({ user }: { user: User }) {
   const navigate = useNavigate()
+  const { ask, dialog } = useClosingQuestion()
   return (
-    <OtherWays>
-      <button
-        type="button"
-        onClick={() => void signOutAndCleanup(navigate, user.id).catch(reportFailure('Could not sign out'))}
-      >
-        Sign out
-      </button>
-    </OtherWays>
+    <>
+      <OtherWays>
+        <button
+          type="button"
+          onClick={() => ask({ ...signingOut, run: () => signOutAndCleanup(navigate, user.id) })}
+        >
+          Sign out
+        </button>
+      </OtherWays>
+      {dialog}
+    </>
   )
 }
