@@ -45,6 +45,8 @@ class PageWindow {
     // What the page would lose if the program ended now, in a sentence for the person.
     void note_unsaved(std::optional<std::string> losses, bool is_saving);
 
+    bool has_unsaved() const { return unsaved_.losses.has_value(); }
+
     bool is_saving() const { return unsaved_.is_saving; }
 
     void close();

@@ -32,7 +32,7 @@ import {
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { rowsOf } from './transfer-panel.mjs'
-import { refuse } from './windows.mjs'
+import { detachedPageOf, modelHasWindows, refuse } from './windows.mjs'
 
 let window, line, there, stop
 const editor = makeProgram('editor')
@@ -412,6 +412,30 @@ test('what a program saves under another name stays, and the person learns where
   assert.equal(await textOf(drawing), 'mine')
   await window.sees('draft.drawing is only on this computer')
   await window.sees(dirname(copy))
+})
+
+test('a window of its own asks about the save that locking would cost, and can be kept', async () => {
+  const { path, save } = await openInEditor('e.txt', folder => chmodSync(`${folder}/e.txt`, 0o444))
+  save('mine')
+  await window.sees('Your save of e.txt is not on the server')
+  const { id: tabId } = await tabCalled(window, 'lab')
+  await there.hasKeys()
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(window, 'lab')
+  await other.sees('Your save of e.txt is not on the server')
+  await fromAccountMenu(window, 'Other accounts')
+  await other.sees('What you saved of e.txt is not on the server and will be lost.')
+  await focusIsOn(other, 'Cancel')
+  press('Return')
+  await other.vanishes('[role=alertdialog]')
+
+  chmodSync(path, 0o644)
+  await other.click('button', 'Retry')
+  await becomes(() => textOf(path), 'mine')
+  await other.call('session_move_tab', { tabId, toWindowId: null })
+  await modelHasWindows(window, 1)
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
 })
 
 test('locking names the save that it would cost, and leaves no copy', async () => {

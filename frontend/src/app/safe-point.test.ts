@@ -37,6 +37,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
   ['a save in another program', { copies: { w: { save: { state: 'saved' } } } }, false, false],
   ['one that is not on the server', { copies: { w: { save: { state: 'failed' } } } }, true, true],
   ['an editor in another window', { tabs: [editor] }, true, true],
+  ['what another window would lose', { device: { 'plugin:window|has_unsaved': true } }, true, true],
   ['a locked vault that opens by itself at the start', { device: lockedVault(true) }, true, true],
   ['one that asks for its password', { device: lockedVault(false) }, false, false],
   ['the recovery', { path: '/recovery/words' }, true, false],
@@ -58,11 +59,13 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
     },
     ...waits
   ) => {
-    fakeShell(command => (command in device ? device[command] : running))
+    const answers: Record<string, unknown> = { 'plugin:window|has_unsaved': false, ...device }
+    fakeShell(command => (command in answers ? answers[command] : running))
     useCopies.setState({ copies })
     useSessionStore.setState({
       initialize: async () => {},
       getTabs: () => tabs,
+      getWindows: () => [{ label: 'detached-1' }] as never,
       getCurrentWindowTabs: () => ownTabs,
     })
     useFileEditorStore.setState({ files })

@@ -1,4 +1,4 @@
-import { callCommand } from '@/bridge'
+import { callCommand, hasUnsaved } from '@/bridge'
 
 import { listAccounts, openUser, wasLocked } from '@/features/account/vaults'
 import { hasEndedByItself } from '@/features/connecting/lost-tabs'
@@ -46,6 +46,9 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   // Only the page of an editor's own window knows whether the editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
     return 'the editors in other windows are closed'
+  const others = useSessionStore.getState().getWindows()
+  if ((await Promise.all(others.map(({ label }) => hasUnsaved(label)))).includes(true))
+    return 'your files in other windows are saved'
   if (await wouldUndoLock()) return 'your vault is unlocked'
   if (isPressed) return undefined
   if (delicatePages.test(location.pathname)) return 'you are signed in'

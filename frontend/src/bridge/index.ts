@@ -9,6 +9,7 @@ export { emitEvent, emitEventTo, listenEvent, listenEventOnce, listenWindowEvent
 export type { EventHandler, EventMessage, RecordType, Release } from './events'
 export { AccountChangedError, errorText, isMalformed, reasonOf } from './failures'
 export {
+  hasUnsaved,
   isMainWindow,
   isWindowOpen,
   mainWindow,

@@ -28,6 +28,10 @@ export const isWindowOpen = (label: string) =>
     () => false,
   )
 
+/** For the main window: whether closing the window of that label would lose something. */
+export const hasUnsaved = (label: string) =>
+  callCommand('plugin:window|has_unsaved', { label }).catch(() => false) // that window is gone
+
 /** Opens the main window if it was closed, for work that only its page does. One that is open isn't brought forward. */
 export async function reopenMainWindow() {
   if (!(await isWindowOpen(mainWindow))) await showMainWindow()

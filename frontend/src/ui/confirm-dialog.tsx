@@ -12,6 +12,7 @@ export function ConfirmDialog({
   cancel = 'Cancel',
   onConfirm,
   onClose,
+  takesPresses,
 }: {
   title: ReactNode
   description: ReactNode
@@ -20,6 +21,7 @@ export function ConfirmDialog({
   cancel?: string
   onConfirm: () => Promise<unknown>
   onClose: () => void
+  takesPresses?: () => boolean
 }) {
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   return (
@@ -27,6 +29,7 @@ export function ConfirmDialog({
       open
       role="alertdialog"
       onOpenChange={onClose}
+      takesPresses={takesPresses}
       title={title}
       description={description}
       error={error}

@@ -12,8 +12,8 @@ type WindowProps = {
   open: boolean
   onOpenChange: (open: boolean) => void
   className?: string
-  /** While it is false, no button in it can be pressed. */
-  takesPresses?: boolean
+  /** While it is false, no button in it can be pressed. A function is asked at each press of the pointer. */
+  takesPresses?: boolean | (() => boolean) | undefined
   /** Called in place of closing when Escape would throw away what somebody has changed in a form of several fields. */
   onKept?: (() => void) | undefined
   /** While it is false, no key presses a button in it. */

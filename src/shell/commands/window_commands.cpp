@@ -41,6 +41,12 @@ Result<void, std::string> note_unsaved(Window& window, const std::optional<std::
     return {};
 }
 
+// Also of a window whose page hangs: it told before.
+Result<bool, std::string> has_unsaved(App& app, Window& caller, const Label& label) {
+    const auto* page = TRY(chosen(app, caller, label)).state()->window;
+    return page && page->has_unsaved();
+}
+
 } // namespace
 
 void register_window_commands(Commands& commands) {
@@ -57,6 +63,7 @@ void register_window_commands(Commands& commands) {
     add("outer_position", ask<&WindowReport::position>);
     add("outer_size", ask<&WindowReport::size>);
     add("scale_factor", ask<&WindowReport::scaleFactor>);
+    add("has_unsaved", has_unsaved);
     commands.add("plugin:window|start_dragging", {}, start_dragging, Mode::in_place);
     commands.add("plugin:window|note_unsaved", {"losses", "isSaving"}, note_unsaved, Mode::in_place);
 }

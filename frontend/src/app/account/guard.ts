@@ -5,7 +5,7 @@ import { callCommand, errorText, until } from '@/bridge'
 import { toast } from '@/ui/notices'
 import { listed } from '@/ui/words'
 
-import { unsavedFiles, useFileEditorStore } from '@/features/editor/store'
+import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/editor/store'
 import { forgetFingerprints, loadFingerprints } from '@/features/fingerprints/store'
 import { forgetHosts, loadHosts } from '@/features/hosts/store'
 import { allCopies, savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copies'
@@ -184,7 +184,8 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
   await useSessionStore.getState().initialize()
   if (await closeOtherWindows()) throw new Error('A window with unsaved changes was kept open.')
   serverWork?.stop()
-  await Promise.all([cancelUnfinished(), savesUnderWay()])
+  const editors = Object.keys(useFileEditorStore.getState().files)
+  await Promise.all([cancelUnfinished(), savesUnderWay(), savesUnderWayIn(editors)])
   // Closing the vault deletes the copies that other programs edit. They are forgotten first, with their notices: else
   // one could name a file of the closed vault.
   for (const { watchId } of allCopies()) toast.dismiss(watchId)

@@ -5,7 +5,7 @@ import { useSessionStore } from '@/features/session/store'
 import { disconnect, keepTabsOpen } from '@/features/session/tab-actions'
 import { handedOver, parkedUnsavedCount } from '@/features/windows/hand-over'
 
-import { closeAfterQuestion, isLastWindow, mayLoseTexts } from '../workspace/window-closing'
+import { closeAfterQuestion, isLastWindow, mayLoseUnsaved } from '../workspace/window-closing'
 
 const sessions = () => useSessionStore.getState()
 const ownTabs = () => sessions().getWindowSessionTabs(sessions().currentWindowId)
@@ -40,7 +40,7 @@ export async function takeOverClosing(windowId: string): Promise<Release> {
     listenWindowEvent('window-close-wanted', async ({ payload: { wishId } }) => {
       if (lastWishId === wishId) return
       lastWishId = wishId
-      const isClosed = await once(async () => (await mayLoseTexts()) && closeWithTabs(windowId))
+      const isClosed = await once(async () => (await mayLoseUnsaved()) && closeWithTabs(windowId))
       if (!isClosed) await emitEvent('window-kept', { windowId })
     }),
   ])

@@ -15,13 +15,21 @@ interface Question {
   close: () => void | Promise<void>
   /** Runs when the dialog goes, also after `close`. */
   onGone?: () => void
+  /** Nobody has called for it, and somebody may be about to press where it appears. */
+  isSudden?: boolean
 }
+
+/** In milliseconds. Nobody can have read a question sooner. */
+const readingTime = 1000
+let appearedAt = 0
 
 const useQuestion = create<{ question?: Question }>(() => ({}))
 
 function show(question?: Question) {
-  useQuestion.getState().question?.onGone?.()
-  useQuestion.setState({ question })
+  const before = useQuestion.getState().question
+  before?.onGone?.()
+  appearedAt = performance.now()
+  useQuestion.setState({ question: question && { isSudden: before !== undefined, ...question } })
 }
 
 /** Asks before it closes `what`, unless nothing would be lost. */
@@ -46,7 +54,7 @@ function askNow(what: string, panes: readonly Tab[], close: () => void) {
 }
 
 /** True when the answer is to close. */
-export const mayClose = (question: Pick<Question, 'title' | 'description'>) =>
+export const mayClose = (question: Pick<Question, 'title' | 'description' | 'isSudden'>) =>
   new Promise<boolean>(answer =>
     show({ ...question, close: () => answer(true), onGone: () => answer(false) }),
   )
@@ -59,6 +67,7 @@ export function CloseQuestion() {
       title={question.title}
       description={question.description}
       action="Close anyway"
+      takesPresses={() => !question.isSudden || performance.now() - appearedAt > readingTime}
       onConfirm={async () => question.close()}
       onClose={() => show()}
     />

@@ -2,7 +2,7 @@
 import { isWindowOpen, mainWindow } from '@/bridge'
 
 import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/editor/store'
-import { allCopies } from '@/features/programs/copies'
+import { allCopies, savesUnderWay, unsentCopies } from '@/features/programs/copies'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
 import { allQueued, isQueueing, unfinishedCount } from '@/features/transfers/store'
@@ -52,14 +52,23 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
   return questionAbout(closing, { tabs, forwards: isLast ? forwardCount() : 0, losses })
 }
 
-/** Asks before the vault closes. The vault's own question doesn't know of unsaved texts in windows like this one. */
-export async function mayLoseTexts(): Promise<boolean> {
-  const description = describe({ files: unsavedFiles(), others: parkedUnsavedCount() })
-  return !description || ask({ title: closing.question, description })
+const editorsSaved = () => savesUnderWayIn(Object.keys(useFileEditorStore.getState().files))
+
+/**
+ * Asks before the vault closes. The vault's own question doesn't know what only this page does: its unsaved texts, and
+ * what other programs have saved that isn't on the server.
+ */
+export async function mayLoseUnsaved(): Promise<boolean> {
+  await Promise.all([editorsSaved(), savesUnderWay()])
+  const description = describe(
+    { files: unsavedFiles(), others: parkedUnsavedCount() },
+    describeSaves(unsentCopies(), true),
+  )
+  return !description || ask({ title: closing.question, description, isSudden: true })
 }
 
 /** Brings the window forward to ask: it can be minimised, or lie behind others, when the desktop closes it. */
-async function ask(question: Question): Promise<boolean> {
+async function ask(question: Question & { isSudden?: boolean }): Promise<boolean> {
   if (!document.hasFocus())
     await bringForward(sessions().currentWindowId).catch(failure =>
       console.warn('[Windows] Not brought forward for its question:', failure),
@@ -72,7 +81,7 @@ async function ask(question: Question): Promise<boolean> {
  * the other, and the last one asks about all that ends with velith.
  */
 export async function closeAfterQuestion(close: (isLast: boolean) => Promise<boolean>): Promise<boolean> {
-  await savesUnderWayIn(Object.keys(useFileEditorStore.getState().files))
+  await editorsSaved()
   for (;;) {
     const asksForAll = await isLastWindow()
     const question = await questionAboutWindow(asksForAll)
