@@ -242,8 +242,14 @@ void run(App app, Setup setup) {
             gtk_main_quit();
         });
     };
+    std::vector signals{SIGTERM, SIGINT};
+    // At the end of a session, and with the terminal that velith was started from. Whoever starts it with
+    // nohup wants it to stay.
+    struct sigaction hang_up{};
+    if (sigaction(SIGHUP, nullptr, &hang_up) == 0 && hang_up.sa_handler != SIG_IGN)
+        signals.push_back(SIGHUP);
     // A signal is handled after the events that wait, so that the windows' last places are saved.
-    for (int signal : {SIGTERM, SIGINT})
+    for (int signal : signals)
         g_unix_signal_add_full(
             G_PRIORITY_HIGH_IDLE, signal,
             [](gpointer program) -> gboolean {

@@ -75,7 +75,7 @@ test('the desktop knows what is unsaved for as long as it is', async () => {
   assert.equal(readFileSync(`${there.folder}/notes.txt`, 'utf8'), 'mine')
 })
 
-test('through the portal too, and a signal lets the save end that is under way', async () => {
+test('through the portal too, and the signals at its end let the save end that is under way', async () => {
   await desktop.stop()
   desktop = await startDesktop('org.freedesktop.portal.Desktop')
   press('alt+1')
@@ -89,7 +89,7 @@ test('through the portal too, and a signal lets the save end that is under way',
   press('ctrl+s')
   await until(async () => (await calls()).some(([command]) => command === 'sftp_write_file'))
   const pid = Number(output('xdotool', 'getwindowpid', windowIds()[0]))
-  process.kill(pid)
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.kill(pid, signal)
   await until(() => !isRunning(pid))
   assert.equal(readFileSync(`${there.folder}/large.conf`, 'utf8'), `my ${'a'.repeat(2000)}`)
   assert.equal(await desktop.next(), 'Close ()')
