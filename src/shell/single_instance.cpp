@@ -66,6 +66,8 @@ Result<bool, std::string> SingleInstance::claim(const CommandLine& arguments) {
     bus_ = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, error.out());
     if (!bus_)
         return Fail(error.text());
+    // By itself, GLib ends the program when the bus goes, and with it all terminals and unsaved text.
+    g_dbus_connection_set_exit_on_close(bus_, FALSE);
 
     // The object is there before the name is: the next start may call at once.
     GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(interface_xml, nullptr);

@@ -2,10 +2,11 @@ import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { createInterface } from 'node:readline'
 import { test } from 'node:test'
 
 import { data, isRunning, output, windowIds } from './device.mjs'
-import { openWindow, program, until } from './driver.mjs'
+import { openWindow, pause, program, until } from './driver.mjs'
 import { answerQuestion } from './windows.mjs'
 
 const pageProcess = parent => output('pgrep', '-P', String(parent), 'WebKitWebProces')
@@ -59,6 +60,23 @@ test('without a session bus, and with its screen gone, it opens all the same', a
   assert.match(output('xdotool', 'getwindowgeometry', id), /Position: \d{1,3},\d{1,3} .*Geometry: 900x600/s)
   await until(() => log.includes("[Instance] Other starts can't be handed over: "))
   velith.kill('SIGINT')
+  assert.deepEqual(await ended, [0, null])
+})
+
+test('it goes on when the session bus ends', async () => {
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  const [address] = await once(createInterface(bus.stdout), 'line')
+  const env = { ...process.env, DBUS_SESSION_BUS_ADDRESS: address }
+  const velith = spawn(program, { env, stdio: 'ignore' })
+  const ended = once(velith, 'exit')
+  await until(windowIds, found => found.length === 1)
+  bus.kill()
+  await once(bus, 'exit')
+  await pause(5000) // an orderly end takes half of that
+  assert.ok(isRunning(velith.pid))
+  velith.kill('SIGTERM')
   assert.deepEqual(await ended, [0, null])
 })
 
