@@ -71,7 +71,10 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     restore_place();
 
     on(window_, "delete-event", [this](GdkEvent*) -> gboolean {
-        close();
+        if (webkit_web_view_get_is_web_process_responsive(view_) || !asks_before_it_closes())
+            close();
+        else
+            offer_to_load_again();
         return TRUE;
     });
     on(window_, "configure-event", [this](GdkEvent*) -> gboolean {
@@ -166,6 +169,7 @@ void PageWindow::set_restart_url(std::string_view url) {
 // id: then WebKit ends the whole program, with a trap in the kernel's log.
 void PageWindow::reload_after_crash() {
     using namespace std::chrono_literals;
+    unsaved_ = {};
     const auto now = std::chrono::steady_clock::now();
     std::erase_if(crashes_, [&](auto time) { return now - time > 10s; });
     crashes_.push_back(now);
@@ -303,12 +307,34 @@ void PageWindow::take_keys() {
     program_.held_keys.give_to(window_);
 }
 
+bool PageWindow::asks_before_it_closes() const {
+    return !program_.app.core().events.audience("window-close-requested", state_->label).empty();
+}
+
 void PageWindow::close() {
-    auto& app = program_.app;
-    if (app.core().events.audience("window-close-requested", state_->label).empty())
-        destroy();
+    if (asks_before_it_closes())
+        program_.app.emit_to(state_->label, "window-close-requested", json::Value());
     else
-        app.emit_to(state_->label, "window-close-requested", json::Value());
+        destroy();
+}
+
+// For a page that hangs, and so can't ask. What its window shows of the back end is there again afterwards.
+void PageWindow::offer_to_load_again() {
+    tasks::spawn([app = program_.app, window = Window(state_)] {
+        const auto answer = app.dialogs().ask(
+            {.kind = Question::Kind::warning,
+             .title = "This window doesn't respond",
+             .message = "It can be loaded again, and then closed. Changes in it that aren't "
+                        "saved yet would be lost.",
+             .buttons = {"Wait", "Load again"},
+             .preselected = 0},
+            &window);
+        if (answer == 1)
+            app.post_to_main([state = window.state()] {
+                if (state->window)
+                    webkit_web_view_terminate_web_process(state->window->view());
+            });
+    });
 }
 
 void PageWindow::destroy() {

@@ -77,6 +77,8 @@ class PageWindow {
     void decide_navigation(WebKitPolicyDecision* decision);
     void note_place();
     void reload_after_crash();
+    bool asks_before_it_closes() const;
+    void offer_to_load_again();
     void lay_out_hidden(int width, int height);
     void end_preparation();
     void take_title();

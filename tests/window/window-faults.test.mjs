@@ -10,6 +10,7 @@ import { pause, until } from './driver.mjs'
 import { enter, openShells, pointer, press, stripIs, tabCalled } from './person.mjs'
 import { startServer } from './server.mjs'
 import {
+  answerQuestion,
   holdAt,
   makeRoom,
   modelHasWindows,
@@ -25,7 +26,7 @@ import {
   windowsShow,
 } from './windows.mjs'
 
-let main, exitCode, server, pid
+let main, exitCode, server, pid, mainPage
 // The server has homes of its own, but this folder is the same for both.
 const shared = mkdtempSync(`${tmpdir()}/served-`)
 chmodSync(shared, 0o777)
@@ -41,6 +42,7 @@ before(async () => {
   await main.openVault()
   await openShells(main, server, 'one', 'two')
   pid = output('xdotool', 'getwindowpid', shownWindows()[0].id)
+  mainPage = Number(output('pgrep', '--oldest', '-P', pid, 'WebKitWebProces'))
 })
 after(async () => {
   pointer.up()
@@ -113,6 +115,19 @@ test('a spare whose page dies is replaced', async () => {
   assert.equal(logged('has crashed'), 1)
 })
 
+const keysReachTwo = async mark => {
+  const file = `${shared}/two-${mark}`
+  // What is typed before the terminal is back goes nowhere.
+  await until(
+    async () => (
+      press('alt+2', 'ctrl+u'),
+      enter(`touch ${shared}/$name-${mark}`),
+      await pause(300),
+      existsSync(file)
+    ),
+  )
+}
+
 test('a page that dies comes back with its tabs, and they move to the main window when it keeps dying', async () => {
   const hasGivenUp = () => logged('have moved to the main window')
   const crash = async () => {
@@ -122,23 +137,23 @@ test('a page that dies comes back with its tabs, and they move to the main windo
     page = newestPage()
     return hasGivenUp()
   }
-  const keysReachTwo = async mark => {
-    const file = `${shared}/two-${mark}`
-    // What is typed before the terminal is back goes nowhere.
-    await until(
-      async () => (
-        press('ctrl+u'),
-        enter(`touch ${shared}/$name-${mark}`),
-        await pause(300),
-        existsSync(file)
-      ),
-    )
-  }
   await crash()
   await keysReachTwo('again')
   await until(crash)
   await windowsShow(1)
   await keysReachTwo('home')
+})
+
+test('a page that hangs is loaded again when the desktop closes its window', async () => {
+  const before = starts('main')
+  process.kill(mainPage, 'SIGSTOP')
+  moveTo([400, 300])
+  pointer.click() // which stays unanswered
+  const asks = () => shownWindows().length === 2
+  await until(async () => asks() || (press('alt+F4'), await pause(1000), asks()))
+  await answerQuestion('Tab', 'Return')
+  await until(() => starts('main') > before)
+  await keysReachTwo('anew')
 })
 
 test('the program ends in mid-drag', async () => {
