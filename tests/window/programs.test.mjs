@@ -139,7 +139,7 @@ test('saves arrive also from a window that the started program has only passed t
   await there.hasKeys()
   press('ctrl+shift+w')
   await window.sees(
-    "list.md may still be open in another program. What you save there later won't reach the server.",
+    "list.md may still be open in another program. What you save there later won't reach the server, and what you have saved there under other names stays only until you log out.",
   )
   await focusIsOn(window, 'Cancel')
   press('Return')
@@ -286,6 +286,19 @@ test('a save that no page has sent goes up when the page is loaded again, also a
   await stopCopy()
 })
 
+test('what a program was saving when it crashed is not taken for saved', async () => {
+  const crashing = makeProgram('crashing', 'printf last >"$1"; kill -SEGV $$')
+  await saveProgramFor(window, 'log', crashing)
+  const path = `${await there.show({ 'e.log': 'first' })}/e.log`
+  await there.shows(['e.log'])
+  press('Return')
+  await window.sees('The program broke off while it saved.')
+  assert.equal(await textOf(path), 'first')
+  await window.click('button', 'Retry')
+  await becomes(() => textOf(path), 'last')
+  await window.seesNoMore('is not on the server')
+})
+
 test('a link is opened as the file that it leads to', async () => {
   const folder = await there.show({ 'real.txt': 'first' }, folder =>
     symlinkSync('real.txt', `${folder}/link.txt`),
@@ -319,29 +332,36 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   await sessionIsClosed(window, lost)
 })
 
-test('a save that is lost midway asks before it replaces what a colleague has saved since', async () => {
-  const { path, save, copy } = await openInEditor('long.txt')
-  line.rate.up = 20_000
-  save('x'.repeat(2_000_000))
-  const { sftpSessionId: sessionId } = await tabCalled(window, 'lab')
-  const sent = async () => {
-    const jobs = await window.call('sftp_list_jobs', { sessionId })
-    return jobs.find(({ localPath }) => localPath === copy)?.transferredBytes > 0
-  }
-  await becomes(sent, true)
-  line.killConnections()
-  line.rate.up = Infinity
-  await window.sees('Your save of long.txt is not on the server')
-  writeFileSync(path, 'of a colleague')
-  await window.click('button', 'Retry')
-  await window.sees('It was changed there meanwhile.')
-  assert.equal(await textOf(path), 'of a colleague')
-  await window.click('button', 'Overwrite')
-  await becomes(async () => (await textOf(path))?.length, 2_000_000)
-  await there.hasKeys()
-  await window.click('button', '1 open in other programs')
-  await stopCopy()
-})
+for (const hasEnded of [false, true])
+  test(`a save that is lost midway replaces nothing of a colleague's unasked, ${hasEnded ? 'also after its program has ended' : 'though its program goes on'}`, async () => {
+    const name = `long${hasEnded}.txt`
+    const { path, save, copy, pid } = await openInEditor(name)
+    line.rate.up = 20_000
+    save('x'.repeat(2_000_000))
+    const { sftpSessionId: sessionId } = await tabCalled(window, 'lab')
+    const sent = async () => {
+      const jobs = await window.call('sftp_list_jobs', { sessionId })
+      return jobs.find(({ localPath }) => localPath === copy)?.transferredBytes > 0
+    }
+    await becomes(sent, true)
+    if (hasEnded) {
+      process.kill(pid)
+      await becomes(async () => (await window.call('sftp_list_file_watchers', { sessionId })).length, 0)
+    }
+    line.killConnections()
+    line.rate.up = Infinity
+    await window.sees(`Your save of ${name} is not on the server`)
+    writeFileSync(path, 'of a colleague')
+    await window.click('button', 'Retry')
+    await window.sees('It was changed there meanwhile.')
+    assert.equal(await textOf(path), 'of a colleague')
+    await window.click('button', 'Overwrite')
+    await becomes(async () => (await textOf(path))?.length, 2_000_000)
+    if (hasEnded) return
+    await there.hasKeys()
+    await window.click('button', '1 open in other programs')
+    await stopCopy()
+  })
 
 test('what was saved for one server never goes to another to which its host leads by then', async () => {
   const { path, save } = await openInEditor('r.txt')

@@ -255,6 +255,16 @@ std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::strin
     return found;
 }
 
+std::optional<ActiveWatcher> FileWatcherManager::get(const std::string& watch_id) {
+    const auto table = shared_->table.lock();
+    const auto found = table->watchers.find(watch_id);
+    if (found == table->watchers.end())
+        return std::nullopt;
+    auto info = found->second->info;
+    info.stamp = found->second->stamp;
+    return info;
+}
+
 std::vector<std::string> FileWatcherManager::list_files_beside(const std::string& watch_id) {
     std::vector<std::string> paths;
     if (const auto watcher = find([&](auto& info) { return info.watchId == watch_id; }))

@@ -67,6 +67,8 @@ class FileWatcherManager {
     // The files that seem to be open still, and those with a save that no page has uploaded. One whose
     // program has ended counts again from its next save on.
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
+    // Also one whose program has ended.
+    std::optional<ActiveWatcher> get(const std::string& watch_id);
     // What the copy's program has saved under other names. Nobody uploads that.
     std::vector<std::string> list_files_beside(const std::string& watch_id);
     std::size_t watcher_count();

@@ -381,6 +381,10 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     EXPECT_EQ(upload(), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "two");
     EXPECT_EQ(list(), "[]");
+    ::stat(path("notes").c_str(), &sent);
+    open_.stamp = fmt::format("{} 3", sent.st_mtim.tv_sec);
+    EXPECT_EQ(call("sftp_get_file_watcher", fmt::format(R"("watchId":"{}")", open_.watchId)),
+              json::to_text(open_));
     next_page();
     EXPECT_EQ(heard(), "[one][one][two][stopped][two][stopped]");
 }

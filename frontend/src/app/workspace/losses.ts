@@ -92,8 +92,8 @@ export function describeSaves(copies: readonly Copy[], isLocking = false): strin
   return [
     unsent.length > 0 && `What you saved of ${namesOf(unsent)} is not on the server${fate}.`,
     open.length > 0 &&
-      `${namesOf(open)} may still be open in another program. What you save there later won't reach the server${
-        isLocking ? ', and what you have saved there under other names will be lost' : ''
+      `${namesOf(open)} may still be open in another program. What you save there later won't reach the server, and what you have saved there under other names ${
+        isLocking ? 'will be lost' : 'stays only until you log out'
       }.`,
   ]
     .filter(Boolean)

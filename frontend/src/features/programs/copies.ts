@@ -116,7 +116,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
     const isNow = { stamp: hasSaved ? known.stamp : stamp, hasEnded: false }
     put({ via, startedAt: performance.now(), link, ...known, ...watcher, ...isNow })
     if (!hasSaved) await noteStamp(watcher.watchId, stamp)
-    if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
+    if (endedEarly.delete(watcher.watchId)) void onStopped(watcher.watchId)
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
   } finally {
@@ -187,15 +187,14 @@ async function sendOnce(copy: Copy, underWay?: string) {
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
   // The back end knows how the upload has left the file: as it was, whole, or half written, which has no stamp. A look by
   // now could find somebody else's change.
-  const watcher = await watcherOf(copy).catch(() => undefined)
+  const watcher = await watcherOf(copy)
   if (watcher) change(watchId, { stamp: watcher.stamp })
-  else if (reason !== undefined && mayHaveCutOff(reason)) await noteStamp(watchId, null)
   return reason === undefined ? undefined : { reason }
 }
 
-/** What the back end knows of the copy. Nothing when its program has ended and all its saves were sent. */
-const watcherOf = async ({ watchId, sessionId }: Pick<Copy, 'watchId' | 'sessionId'>) =>
-  (await callCommand('sftp_list_file_watchers', { sessionId })).find(watcher => watcher.watchId === watchId)
+/** What the back end knows of the copy. Nothing once it is no longer watched. */
+const watcherOf = ({ watchId }: Pick<Copy, 'watchId'>) =>
+  callCommand('sftp_get_file_watcher', { watchId }).catch(() => null)
 
 /**
  * Whether the upload may have left half a file on the server. If it failed before it emptied the server's file, the
@@ -350,7 +349,7 @@ async function onChanged(saved: FileWatcherChangedPayload) {
     const place = placeOf(sessionId)
     if (!user || !(place ? place === 'here' : isMainWindow())) return
     // The program that was started has ended, but another one has the file open too.
-    const watcher = await watcherOf(saved).catch(() => undefined)
+    const watcher = await watcherOf(saved)
     if (openUserId() !== user) return
     if (!getCopy(watchId)) put({ programPath: '', stamp: null, ...saved, ...watcher, via: sessionId })
   }
@@ -371,11 +370,19 @@ async function onSaved(saved: { sessionId: string; remotePath: string }) {
 /** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */
 const atOnce = 3000
 
-function onStopped(watchId: string) {
+async function onStopped(watchId: string) {
+  if (!getCopy(watchId)) return void (opening.size > 0 && endedEarly.add(watchId))
+  const user = openUserId()
+  const watcher = await watcherOf({ watchId })
   const copy = getCopy(watchId)
-  if (!copy) return void (opening.size > 0 && endedEarly.add(watchId))
+  if (!copy || openUserId() !== user) return
   void tellOfFilesBeside(copy)
   if (isUnsent(copy)) return change(watchId, { hasEnded: true })
+  // The back end lets go only of a copy whose program was killed before its save was known to be whole.
+  if (!watcher) {
+    change(watchId, { hasEnded: true })
+    return noteUnsent(copy, { reason: 'The program broke off while it saved. Its text may not be whole.' })
+  }
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
   toast.warning(
@@ -390,7 +397,7 @@ function init() {
   if (!listening) useSessionStore.subscribe(leaveToOtherWindows)
   return (listening ??= Promise.all([
     listenEvent('sftp://file-watcher-changed', ({ payload }) => void onChanged(payload)),
-    listenEvent('sftp://file-watcher-stopped', ({ payload }) => onStopped(payload)),
+    listenEvent('sftp://file-watcher-stopped', ({ payload }) => void onStopped(payload)),
     listenEvent('sftp://file-saved', ({ payload }) => payload.originTabId && void onSaved(payload)),
   ]))
 }
