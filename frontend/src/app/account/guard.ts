@@ -8,7 +8,7 @@ import { listed } from '@/ui/words'
 import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/editor/store'
 import { forgetFingerprints, loadFingerprints } from '@/features/fingerprints/store'
 import { forgetHosts, loadHosts } from '@/features/hosts/store'
-import { allCopies, savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copies'
+import { forgetCopies, savesUnderWay, unsentCopies, useCopies } from '@/features/programs/copies'
 import { useSessionStore } from '@/features/session/store'
 import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
@@ -188,8 +188,7 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
   await Promise.all([cancelUnfinished(), savesUnderWay(), savesUnderWayIn(editors)])
   // Closing the vault deletes the copies that other programs edit. They are forgotten first, with their notices: else
   // one could name a file of the closed vault.
-  for (const { watchId } of allCopies()) toast.dismiss(watchId)
-  useCopies.setState({ copies: {} })
+  forgetCopies()
   closeTabs(useSessionStore.getState().getCurrentWindowTabs())
   await callCommand('km_logout', { keepExportKeyFlowId: keptFlowId ?? null })
   begin().end(next)

@@ -59,6 +59,16 @@ export const unsentCopies = (sessionId?: string) =>
 
 export const copiesVia = (sessionId: string) => allCopies().filter(({ via }) => via === sessionId)
 
+/** The ids of the notices that name files. They stay until they are read, or until the vault closes. */
+const notices = new Set<string | number>()
+
+/** Forgets all copies when the vault closes: the back end removes the files itself. */
+export function forgetCopies() {
+  for (const notice of notices) toast.dismiss(notice)
+  notices.clear()
+  useCopies.setState({ copies: {} })
+}
+
 const put = (copy: Copy) =>
   useCopies.setState(({ copies }) => ({ copies: { ...copies, [copy.watchId]: copy } }))
 
@@ -209,6 +219,7 @@ function noteUnsent(
 ) {
   const reason = mayHaveCutOff(text) ? `${text}. The server's file may be half written.` : text
   change(watchId, { save: { state: 'failed', reason, isOutdated } })
+  notices.add(watchId)
   toast.error(`Your save of ${nameOf(remotePath)} is not on the server`, {
     id: watchId,
     description: reason,
@@ -224,10 +235,11 @@ function noteUnsent(
 }
 
 function tellWhereItStays({ remotePath, localPath }: Copy) {
-  toast.warning(`Your last save of ${nameOf(remotePath)} is not on the server`, {
+  const notice = toast.warning(`Your last save of ${nameOf(remotePath)} is not on the server`, {
     description: `It stays on this computer until you lock the vault or log out: ${localPath}`,
     duration: Infinity,
   })
+  notices.add(notice)
 }
 
 /** A program can save under another name, such as one with a format of its own. Nobody uploads that. */
@@ -235,8 +247,10 @@ async function tellOfFilesBeside({ watchId, remotePath }: Copy) {
   const user = openUserId()
   const paths = await callCommand('sftp_list_files_beside', { watchId }).catch(() => [])
   if (paths.length === 0 || openUserId() !== user) return
+  const id = `beside ${watchId}`
+  notices.add(id)
   toast.warning(`${listed(paths.map(nameOf))} ${paths.length === 1 ? 'is' : 'are'} only on this computer`, {
-    id: `beside ${watchId}`,
+    id,
     description: `What was saved beside your copy of ${nameOf(remotePath)} stays until you lock the vault or log out: ${parentOf(paths[0]!)}`,
     duration: Infinity,
   })
@@ -402,7 +416,6 @@ function init() {
   ]))
 }
 
-// The back end removes the files itself when the account closes.
 useAccount.subscribe(({ account }, before) => {
-  if (account?.userId !== before.account?.userId) useCopies.setState({ copies: {} })
+  if (account?.userId !== before.account?.userId) forgetCopies()
 })
