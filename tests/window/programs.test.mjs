@@ -297,6 +297,7 @@ test('what a program was saving when it crashed is not taken for saved', async (
   await window.click('button', 'Retry')
   await becomes(() => textOf(path), 'last')
   await window.seesNoMore('is not on the server')
+  await window.call('plugin:store|delete', { store: 'file-associations.json', key: 'log' })
 })
 
 test('a link is opened as the file that it leads to', async () => {
