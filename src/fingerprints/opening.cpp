@@ -5,16 +5,20 @@
 
 namespace velith::fingerprints {
 
-static json::Object not_understood(std::string_view payload, const DecryptedFingerprintPayload& read) {
-    auto members = std::move(*json::parse(payload)->object());
-    const auto understood = *json::parse(json::to_text(read));
+// Fails for a payload with more values than a tree may have. `read` only passed over what it didn't
+// understand.
+static Result<json::Object, std::string> not_understood(std::string_view payload,
+                                                        const DecryptedFingerprintPayload& read) {
+    auto tree = TRY(json::parse(payload));
+    auto& members = *tree.object();
+    const auto understood = TRY(json::parse(json::to_text(read)));
     boost::mp11::mp_for_each<json::MembersOf<DecryptedFingerprintPayload>>([&](auto member) {
         const auto* given = members.find(member.name);
         const auto* known = understood.find(member.name);
         if (given && (given->is_null() || (known && *known == *given)))
             members.erase(member.name);
     });
-    return members;
+    return std::move(members);
 }
 
 template <class Vault>
@@ -44,9 +48,10 @@ Result<FingerprintInfo, VaultError> decrypt_team_fingerprint_record(const Encryp
 
 Result<DecryptedFingerprintPayload, VaultError> parse_fingerprint_payload(std::string_view payload) {
     auto parsed = json::read_forgiving<DecryptedFingerprintPayload>(payload);
-    if (!parsed)
-        return Fail(VaultError::InvalidPayload("Invalid JSON payload: " + parsed.error()));
-    parsed->others = not_understood(payload, *parsed);
+    auto others = parsed ? not_understood(payload, *parsed) : Fail(parsed.error());
+    if (!others)
+        return Fail(VaultError::InvalidPayload("Invalid JSON payload: " + others.error()));
+    parsed->others = std::move(*others);
     return std::move(*parsed);
 }
 

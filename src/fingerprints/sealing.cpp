@@ -26,10 +26,10 @@ DecryptedFingerprintPayload payload_of(const FingerprintEncryptInput& input, std
     };
 }
 
-std::string with_others(std::string payload, json::Object others) {
+Result<std::string, std::string> with_others(std::string payload, json::Object others) {
     if (others.empty())
         return payload;
-    const auto known = *json::parse(payload);
+    const auto known = TRY(json::parse(payload));
     for (const auto& [key, value] : *known.object())
         if (!others.find(key))
             others[key] = value;
@@ -49,7 +49,8 @@ Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const key_manage
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,
                                                                 json::Object others, const Clock& clock) {
-    const auto payload = with_others(json::to_text(payload_of(input, clock.utc_ms())), std::move(others));
+    const auto payload =
+        TRY(with_others(json::to_text(payload_of(input, clock.utc_ms())), std::move(others)));
     EncryptedFingerprintRecord record{
         .id = id::or_generate(input.id), .teamId = input.teamId, .cekVersion = 1, .schemaVersion = 1};
     const auto fill = [&](vault::SealedFields sealed, const crypto::SecureBytes& key,

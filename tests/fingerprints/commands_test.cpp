@@ -134,10 +134,15 @@ TEST(FingerprintPayload, NeedsTheKeyAndItsEndpoint) {
          {R"("firstSeen":"x")", R"("seenCount":-1)", R"("hostName":[{}])", R"("history":5)"})
         EXPECT_EQ(json::to_text(parse_fingerprint_payload(least + "," + member + "}").value()),
                   least + R"(,"firstSeen":0,"lastSeen":0,"seenCount":1,"history":[]})");
+    // Whoever is in a team can write such a record for all others.
+    std::string values = "0";
+    for (int i = 0; i < 5'000'000; ++i)
+        values += ",0";
     for (const auto& [payload, error] : {
              std::pair{least, "unexpected end of the JSON text"},
              {std::string(R"({"hostname":"h"})"), "missing field `port`"},
              {least + R"(,"port":22})", "duplicate field `port`"},
+             {least + R"(,"more":[)" + values + "]}", "too many values"},
          })
         EXPECT_EQ(parse_fingerprint_payload(payload).error().display(),
                   std::string("Invalid vault payload: Invalid JSON payload: ") + error);
