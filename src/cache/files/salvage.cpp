@@ -102,13 +102,12 @@ Result<TableList, CacheError> list_tables(Database& database) {
     return list;
 }
 
-// SQLite knows no table that the file lists at a bad place or behind it. This tells it of those behind, and
-// of those at that place if all others lie where the new file has them: the same statements have made both
-// files then. Gives the tables that stay unknown.
+// SQLite knows no table that the file lists at a bad place or behind it, also when the drive reads that place
+// at a later attempt. This tells it of those that can be read by now, and of the others if all these lie
+// where the new file has them: the same statements have made both files then. Gives the tables that stay
+// unknown.
 Result<std::set<std::string>, CacheError> find_unlisted_tables(Database& damaged, Database& fresh) {
     const auto list = TRY(list_tables(damaged));
-    if (!list.has_gaps)
-        return {};
     const auto usual = TRY(list_tables(fresh)).tables;
     const bool is_usual = !list.tables.empty() && std::ranges::all_of(list.tables, [&](const auto& listed) {
         const auto place = usual.find(listed.first);
@@ -119,6 +118,8 @@ Result<std::set<std::string>, CacheError> find_unlisted_tables(Database& damaged
         if (!TRY(table_columns(damaged, name)).empty())
             continue;
         const auto listed = list.tables.find(name);
+        if (listed == list.tables.end() && !list.has_gaps)
+            continue; // the file never had it
         const auto* table = listed != list.tables.end() ? &listed->second : is_usual ? &usual_table : nullptr;
         if (!table || !damaged.know_table(table->first_page, table->statement))
             unknown.insert(name);

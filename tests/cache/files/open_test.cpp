@@ -8,6 +8,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <limits>
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -330,6 +331,17 @@ class Damaged : public Opening {
             .value();
     }
 
+    // Behind the first page, which always is one of them. Each table and index of a small file has one page,
+    // and all others are the list's.
+    std::vector<std::int64_t> pages_of_list() {
+        return open_existing_with_key(whole_, CacheKey(32))
+            .value()
+            .rows<std::int64_t>("WITH RECURSIVE page(n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM page, "
+                                "pragma_page_count WHERE n < page_count) "
+                                "SELECT n FROM page WHERE n NOT IN (SELECT rootpage FROM sqlite_master)")
+            .value();
+    }
+
     path whole_ = folder_ / "whole";
 };
 
@@ -356,10 +368,11 @@ TEST_F(Damaged, LosesOnlyTheRowsOfTheUnreadablePage) {
     EXPECT_LT(worst, 60);
 }
 
-// A drive that can't read one page of the cache.
+// A drive that can't read one page of the cache, or only after so many failures.
 class FailingDrive {
   public:
-    FailingDrive(std::uintmax_t page, const path& file) {
+    FailingDrive(std::uintmax_t page, const path& file, int failures = std::numeric_limits<int>::max()) {
+        left = failures;
         offset = static_cast<off_t>((page - 1) * 4096);
         struct stat found{};
         ::stat(file.c_str(), &found);
@@ -377,13 +390,15 @@ class FailingDrive {
 
     static ssize_t read_unless_failing(int file, void* bytes, std::size_t count, off_t from) {
         struct stat found{};
-        if (from == offset && ::fstat(file, &found) == 0 && found.st_ino == inode) {
+        if (from == offset && ::fstat(file, &found) == 0 && found.st_ino == inode && left > 0) {
+            --left;
             errno = EIO;
             return -1;
         }
         return ::pread(file, bytes, count, from);
     }
 
+    static inline int left = 0;
     static inline off_t offset = 0;
     static inline ino_t inode = 0;
 };
@@ -418,17 +433,9 @@ TEST_F(Damaged, FindsItsTablesWhenTheirListCannotBeRead) {
     for (const std::string moved : {"", "DROP TABLE device_state; CREATE TABLE other (id); "
                                         "CREATE TABLE device_state (singletonId integer PRIMARY KEY);"}) {
         make(SCHEMA_VERSION, old_rows + moved);
-        // Each table and index has one page, and all other pages are the list's.
-        const auto others = open_existing_with_key(whole_, CacheKey(32))
-                                .value()
-                                .rows<std::int64_t>("SELECT rootpage FROM sqlite_master")
-                                .value();
         int pages = 0;
         int losses = 0;
-        const auto last = static_cast<std::int64_t>(std::filesystem::file_size(whole_) / 4096);
-        for (std::int64_t page = 2; page <= last; ++page) {
-            if (std::ranges::count(others, page) > 0)
-                continue;
+        for (const auto page : pages_of_list()) {
             SCOPED_TRACE(page);
             const support::TemporaryFolder folder;
             const path file = folder / "cache.db";
@@ -449,6 +456,23 @@ TEST_F(Damaged, FindsItsTablesWhenTheirListCannotBeRead) {
         EXPECT_EQ(losses > 0, !moved.empty());
         EXPECT_LT(losses, pages);
         std::filesystem::remove(whole_);
+    }
+}
+
+TEST_F(Damaged, KeepsItsTablesWhenTheDriveReadsTheirListAtALaterAttempt) {
+    make(SCHEMA_VERSION, old_rows);
+    const auto page = pages_of_list().at(0);
+    for (int failures = 1; failures < 8; ++failures) {
+        SCOPED_TRACE(failures);
+        const support::TemporaryFolder folder;
+        const path file = folder / "cache.db";
+        std::filesystem::copy_file(whole_, file);
+        const FailingDrive drive(page, file, failures);
+        auto cache = open_device_scoped(file, CacheKey(32));
+        if (!cache) // the program tries again then
+            cache = open_device_scoped(file, CacheKey(32));
+        ASSERT_TRUE(cache);
+        EXPECT_EQ(device_rows(*cache), (Texts{"h1", "h1"}));
     }
 }
 
