@@ -60,6 +60,20 @@ void inhibit(const std::string& reason, const tasks::Event& is_over) {
 
 } // namespace
 
+bool takes_inhibitors() {
+    const ObjectOwned<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus)
+        return false;
+    const GlibOwned<GVariant> answer(g_dbus_connection_call_sync(
+        bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "NameHasOwner",
+        g_variant_new("(s)", manager.name), G_VARIANT_TYPE("(b)"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+        nullptr));
+    gboolean has_owner = FALSE;
+    if (answer)
+        g_variant_get(answer.get(), "(b)", &has_owner);
+    return has_owner;
+}
+
 LogoutInhibitor::LogoutInhibitor(std::string reason) {
     tasks::spawn([reason = text::to_utf8(reason), is_over = is_over_] { inhibit(reason, *is_over); });
 }

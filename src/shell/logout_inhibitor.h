@@ -7,6 +7,10 @@
 
 namespace velith::shell {
 
+// Whether the desktop has GNOME's session manager, which asks the person by itself. Waits for the session
+// bus.
+bool takes_inhibitors();
+
 // Has the desktop hold back a log-out or a shutdown while this object lives, and show the person the reason
 // when they ask for one. Where the desktop can't, it does nothing.
 class LogoutInhibitor {

@@ -45,7 +45,7 @@ class PageWindow {
     // What the page would lose if the program ended now, in a sentence for the person.
     void note_unsaved(std::optional<std::string> losses, bool is_saving);
 
-    bool has_unsaved() const { return unsaved_.losses.has_value(); }
+    const std::optional<std::string>& losses() const { return unsaved_.losses; }
 
     bool is_saving() const { return unsaved_.is_saving; }
 

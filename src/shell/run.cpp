@@ -6,6 +6,7 @@
 #include "shell/glib.h"
 #include "shell/main_loop.h"
 #include "shell/program.h"
+#include "shell/session_client.h"
 #include "shell/signals.h"
 #include "shell/x11.h"
 #include "utils/descriptor_limit.h"
@@ -257,6 +258,8 @@ void run(App app, Setup setup) {
                 return G_SOURCE_CONTINUE;
             },
             program, nullptr);
+
+    join_session(*program, [program] { exit_after_saves(*program); });
 
     watch_desktops([program] {
         for (const auto& window : program->windows)

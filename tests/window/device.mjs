@@ -42,8 +42,8 @@ const cacheKey = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf72505
 export const queryCache = (...sql) =>
   run(process.env.QUERY, [`${data}/cache.db`, cacheKey, ...sql]).split('\n')
 
-const askBus = (name, path, method, arg) =>
-  run('dbus-send', ['--session', '--print-reply=literal', `--dest=${name}`, path, method, arg])
+export const askBus = (name, path, method, ...args) =>
+  run('dbus-send', ['--session', '--print-reply=literal', `--dest=${name}`, path, method, ...args])
 
 export const lockKeyring = () =>
   askBus(

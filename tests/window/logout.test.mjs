@@ -1,14 +1,12 @@
 // Somebody logs out while work is unsaved: the desktop knows of it and asks, and a save that is under way still arrives.
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { chmodSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
-import { createInterface } from 'node:readline'
 
 import { isRunning, output, windowIds } from './device.mjs'
 import { until } from './driver.mjs'
 import { fill, startSides } from './file-sides.mjs'
+import { startInhibitors } from './inhibitors.mjs'
 import { changeSetting, focusIsOn, press, stripIs, write } from './person.mjs'
 import { makeProgram, saveProgramFor } from './programs.mjs'
 import { onRow, openFiles } from './transfer-panel.mjs'
@@ -16,17 +14,8 @@ import { onRow, openFiles } from './transfer-panel.mjs'
 const editor = makeProgram('editor')
 let sides, window, line, there, desktop
 
-/** The part of the desktop that holds back a log-out. Each answer is the next call that it got. */
-async function startDesktop(...name) {
-  const service = spawn(process.env.INHIBITORS, name, { stdio: ['pipe', 'pipe', 'inherit'] })
-  const lines = createInterface(service.stdout)[Symbol.asyncIterator]()
-  const next = async () => (await lines.next()).value
-  assert.equal(await next(), 'ready')
-  return { next, stop: () => (service.stdin.end(), once(service, 'exit')) }
-}
-
 before(async () => {
-  desktop = await startDesktop()
+  desktop = await startInhibitors()
   ;({ window, line, there } = sides = await startSides(async window => {
     await changeSetting(window, 'allowMixedTabs', true)
     await saveProgramFor(window, 'txt', editor)
@@ -77,7 +66,7 @@ test('the desktop knows what is unsaved for as long as it is', async () => {
 
 test('through the portal too, and the signals at its end let the save end that is under way', async () => {
   await desktop.stop()
-  desktop = await startDesktop('org.freedesktop.portal.Desktop')
+  desktop = await startInhibitors('org.freedesktop.portal.Desktop')
   press('alt+1')
   await there.hasKeys()
   await edit('large.conf')

@@ -44,7 +44,7 @@ Result<void, std::string> note_unsaved(Window& window, const std::optional<std::
 // Also of a window whose page hangs: it told before.
 Result<bool, std::string> has_unsaved(App& app, Window& caller, const Label& label) {
     const auto* page = TRY(chosen(app, caller, label)).state()->window;
-    return page && page->has_unsaved();
+    return page && page->losses();
 }
 
 } // namespace
