@@ -396,12 +396,16 @@ test('panes of one tab can hear the same typing, but not what their terminals an
 test('a pane that connects while somebody types for all does not run the end of their command', async () => {
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (2)')
+  write('q') // a line that was begun before the broadcast, and never ended
+  press('BackSpace')
   await connect(window, 'remote', 'ctrl+shift+d')
   press('ctrl+shift+b')
-  line.cut()
-  await window.sees('The connection was reset')
   press('ctrl+shift+Left')
   await focusIsOn(window, 'terminal lab (2)')
+  enter('echo both-$((2*3))')
+  await allShow(2, 'both-6')
+  line.cut()
+  await window.sees('The connection was reset')
   write('echo start; ')
   await window.click('button', 'Reconnect')
   await hasPrompt(window, 'remote')

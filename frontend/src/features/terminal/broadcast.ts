@@ -23,12 +23,12 @@ export const connectedSessions = () =>
       .map(({ status, sshSessionId }) => status === 'connected' && sshSessionId),
   )
 
-/** The other sessions that get what is typed into a session's terminal. */
-export function listenersOf(sessionId: string): string[] {
+/** The other sessions that get what is typed into a session's terminal. Undefined when it is in no broadcast. */
+export function listenersOf(sessionId: string): string[] | undefined {
   const { getTab, getTabs, getPaneRoot } = useSessionStore.getState()
   const pane = getTabs().find(tab => tab.type === 'ssh' && tab.sshSessionId === sessionId)
   const owner = pane && getPaneRoot(pane.id)
-  if (!owner || !isInBroadcast(pane, owner)) return []
+  if (!owner || !isInBroadcast(pane, owner)) return undefined
   return paneTabIds(owner)
     .flatMap(id => getTab(id) ?? [])
     .filter(other => other !== pane && isInBroadcast(other, owner))

@@ -214,8 +214,11 @@ export class TerminalScreen {
 
   /** Sends what was typed to the other panes that take part in the tab's broadcast. */
   #passOn(text: string) {
+    const listeners = listenersOf(this.sessionId)
+    // A key from before the broadcast that ended no line, such as a pager's "q", keeps nothing from panes that came since.
+    if (!listeners) return void (this.#atLineStart = undefined)
     const there = (this.#atLineStart ??= connectedSessions())
-    for (const id of listenersOf(this.sessionId)) {
+    for (const id of listeners) {
       const other = there.has(id) && useScreens.getState().screens[id]
       if (other) other.#typing.type(asSentTo(other.term, text))
     }
