@@ -59,6 +59,10 @@ TEST_F(Files, AreWrittenAndRead) {
     EXPECT_TRUE(get("read_file", "x", {{"offset", UINT64_MAX}}).starts_with("!Could not read x: "));
     EXPECT_TRUE(get("read_file", "/proc/version").contains("Linux")); // its size says 0
 
+    at_home("ln x held"); // for a program that has the file open
+    EXPECT_EQ(write("x", {{"content", ""}}), "Wrote 0 bytes to x.");
+    EXPECT_EQ(at_home("cat held"), "");
+
     std::string large;
     while (large.size() < 1'048'576)
         large += fmt::format("{:07}\n", large.size());
@@ -96,7 +100,7 @@ TEST_F(Files, ThatFailHoldNothingUp) {
     EXPECT_TRUE(get("list_directory", "/root/none").starts_with("!Could not list /root/none: "));
     at_home("echo old >locked; chown anna . locked; chmod 444 locked");
     for (const std::string path : {"/etc/shadow", "locked"})
-        EXPECT_TRUE(write(path, {{"content", ""}}).starts_with("!Could not open " + path + ": "));
+        EXPECT_TRUE(write(path, {{"content", "x"}}).starts_with("!Could not open " + path + ": "));
     at_home("mkdir small; mount -t tmpfs -o size=4k,mode=777 none small");
     for (const auto* before : {"", "echo old >small/x"}) {
         at_home(before);
