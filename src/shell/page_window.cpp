@@ -169,6 +169,9 @@ void PageWindow::set_restart_url(std::string_view url) {
 // id: then WebKit ends the whole program, with a trap in the kernel's log.
 void PageWindow::reload_after_crash() {
     using namespace std::chrono_literals;
+    // The end of a session or a terminal ends the pages too. The back end goes on with their saves.
+    if (program_.is_ending)
+        return;
     unsaved_ = {};
     const auto now = std::chrono::steady_clock::now();
     std::erase_if(crashes_, [&](auto time) { return now - time > 10s; });

@@ -20,6 +20,7 @@ struct Program {
     SavedWindows places{app.paths().data};
     HeldKeys held_keys;
     std::vector<std::unique_ptr<PageWindow>> windows;
+    bool is_ending = false; // a signal has come, and only saves hold up the end
 
     Result<Window, std::string> open(const WindowDefinition& definition);
     void remove(PageWindow& window);

@@ -164,6 +164,7 @@ namespace {
 // a program some seconds.
 void exit_after_saves(Program& program) {
     using namespace std::chrono_literals;
+    program.is_ending = true;
     static const auto latest = std::chrono::steady_clock::now() + 5s;
     if (std::chrono::steady_clock::now() < latest &&
         std::ranges::any_of(program.windows, [](const auto& window) { return window->is_saving(); }))

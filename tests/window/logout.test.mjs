@@ -78,7 +78,10 @@ test('through the portal too, and the signals at its end let the save end that i
   press('ctrl+s')
   await until(async () => (await calls()).some(([command]) => command === 'sftp_write_file'))
   const pid = Number(output('xdotool', 'getwindowpid', windowIds()[0]))
-  for (const signal of ['SIGTERM', 'SIGHUP']) process.kill(pid, signal)
+  // The pages' processes get them too, and end at once.
+  const all = [pid, ...output('pgrep', '-P', pid).split('\n').map(Number)]
+  for (const signal of ['SIGTERM', 'SIGHUP'])
+    for (const each of all) if (isRunning(each)) process.kill(each, signal)
   await until(() => !isRunning(pid))
   assert.equal(readFileSync(`${there.folder}/large.conf`, 'utf8'), `my ${'a'.repeat(2000)}`)
   assert.equal(await desktop.next(), 'Close ()')
