@@ -80,6 +80,7 @@ test('the vault waits for that text, and closes as soon as its window does', asy
   await hasTheFocus(window)
   press('ctrl+shift+n') // one window more, which doesn't stand for the editor's
   await modelHasWindows(window, 3)
+  await until(() => window.run(() => !document.hasFocus())) // else it could take that from the editor's question
   await closeWindow(editor)
   await isAskedForText()
   press('Tab', 'Return')
