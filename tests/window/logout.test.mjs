@@ -74,7 +74,7 @@ test('through the portal too, and the signals at its end let the save end that i
   assert.equal(await desktop.next(), `Inhibit ('', 1, {'reason': <'${reason}'>})`)
 
   const calls = await window.watchCalls()
-  line.rate.up = 1000
+  line.rate.up = 2000
   press('ctrl+s')
   await until(async () => (await calls()).some(([command]) => command === 'sftp_write_file'))
   const pid = Number(output('xdotool', 'getwindowpid', windowIds()[0]))
