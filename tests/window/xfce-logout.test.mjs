@@ -39,6 +39,7 @@ async function startManager() {
   const started = spawn('xfce4-session', { stdio: ['ignore', 'pipe', 'ignore'] })
   const ended = once(started, 'exit')
   const [address] = await once(createInterface(started.stdout), 'line')
+  started.stdout.unref() // what the manager has started keeps it open, and can outlive it
   process.env.SESSION_MANAGER = address
   await until(isIdle)
   manager = { ended, kill: () => (started.kill('SIGKILL'), ended) }
