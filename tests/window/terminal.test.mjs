@@ -416,6 +416,18 @@ test('a pane that connects while somebody types for all does not run the end of 
   enter('echo all-$((3*3))')
   await allShow(2, 'all-9')
   assert.doesNotMatch((await screensOf(window))[1], /end/)
+
+  enter('seq 500 | less -X')
+  await allShow(2, '\n9\n')
+  press('q') // ends no line either
+  line.cut()
+  await window.sees('The connection was reset')
+  await window.click('button', 'Reconnect')
+  await hasPrompt(window, 'remote')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal lab (2)')
+  enter('echo paged-$((2*4))')
+  await allShow(2, 'paged-8')
   press('ctrl+shift+w')
   await focusIsOn(window, 'terminal remote')
   press('ctrl+shift+w')

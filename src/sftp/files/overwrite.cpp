@@ -120,6 +120,9 @@ Result<void, AppError> write_remote_file(SftpClient& client, const std::string& 
     const auto guarded = client.refusing_links();
     auto& sftp = *guarded;
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
+    // Emptied files are mostly logs, and the programs that write them hold them open.
+    if (content.empty() && TRY(write_old_file(sftp, path, content)))
+        return {};
     // The new file is as private as the original from the start, and has no set-id bit while it is half
     // written.
     Attributes at_first;

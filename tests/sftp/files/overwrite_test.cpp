@@ -174,6 +174,13 @@ TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     }
 }
 
+TEST_F(Saving, AnEmptiedLogStaysTheFileThatAProgramWrites) {
+    put("file", "old");
+    fs::create_hard_link(path("file"), path("held"));
+    EXPECT_EQ(save("file", ""), "null");
+    EXPECT_EQ(content_of("held"), "");
+}
+
 TEST_F(Saving, AFileInAFolderThatTakesNoOtherIsWrittenItself) {
     for (const auto refusal : {StatusCode::permission_denied, StatusCode::no_such_file}) {
         put("file", "old");

@@ -178,7 +178,8 @@ export class TerminalScreen {
 
   /**
    * Pastes a text that is still being read: a virtual machine or a remote desktop can take its time to hand it over. What
-   * is typed meanwhile comes after it, or an Enter would run half a command. If the reading fails, none of it is sent.
+   * is typed meanwhile comes after it, or an Enter would run half a command. If the reading fails, none of it is sent,
+   * nor what the person types on before they have seen that.
    */
   async paste(reading: Promise<string | null>): Promise<void> {
     const before = this.#behindPaste
@@ -188,10 +189,15 @@ export class TerminalScreen {
     const tooLate = new Promise<never>((_, fail) => {
       timer = setTimeout(() => fail(new Error('The program with the copied text does not answer.')), 5000)
     })
-    const text = await Promise.race([reading, tooLate]).finally(() => {
-      clearTimeout(timer)
-      this.#behindPaste = undefined
-    })
+    const text = await Promise.race([reading, tooLate])
+      .catch(failure => {
+        this.missKey()
+        throw failure
+      })
+      .finally(() => {
+        clearTimeout(timer)
+        this.#behindPaste = undefined
+      })
     if (this.#isClosed) return
     if (text) pasteText(this.term, text)
     for (const next of behind) next()
@@ -207,24 +213,26 @@ export class TerminalScreen {
   }
 
   /**
-   * The sessions that were connected when somebody began to type the present line. One that has come since must not run
-   * the end of a command without its start.
+   * The line that somebody types, with the sessions that were connected when it began. One that has come since must not
+   * run the end of a command without its start.
    */
-  #atLineStart: ReturnType<typeof connectedSessions> | undefined
+  #line: { there: ReturnType<typeof connectedSessions>; isAtPrompt: boolean } | undefined
 
   /** Sends what was typed to the other panes that take part in the tab's broadcast. */
   #passOn(text: string) {
     const listeners = listenersOf(this.sessionId)
-    // A key from before the broadcast that ended no line, such as a pager's "q", keeps nothing from panes that came since.
-    if (!listeners) return void (this.#atLineStart = undefined)
-    const there = (this.#atLineStart ??= connectedSessions())
+    // Shells turn this mode on while they wait for a line. A change means that a program has ended, such as a pager by its
+    // "q", and that key, like one from before the broadcast, keeps nothing from panes that came since.
+    const { bracketedPasteMode: isAtPrompt } = this.term.modes
+    if (!listeners || this.#line?.isAtPrompt !== isAtPrompt) this.#line = undefined
+    if (!listeners) return
+    const { there } = (this.#line ??= { there: connectedSessions(), isAtPrompt })
     for (const id of listeners) {
       const other = there.has(id) && useScreens.getState().screens[id]
       if (other) other.#typing.type(asSentTo(other.term, text))
     }
     // Enter, Ctrl+C, Ctrl+D and Ctrl+U end a line, and a program that fills the terminal has none.
-    const endsLine = /[\r\x03\x04\x15]$/.test(text) || this.term.buffer.active.type === 'alternate'
-    if (endsLine) this.#atLineStart = undefined
+    if (/[\r\x03\x04\x15]$/.test(text) || this.term.buffer.active.type === 'alternate') this.#line = undefined
   }
 
   #draw(bytes: Uint8Array) {
