@@ -3,10 +3,13 @@
 #include "support/scripted_sftp_server.h"
 #include "support/temporary_folder.h"
 
+#include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <random>
 #include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace velith::sftp {
 
@@ -23,6 +26,20 @@ struct ServedFolder : testing::Test {
         std::ostringstream content;
         content << std::ifstream(path(name), std::ios::binary).rdbuf();
         return std::move(content).str();
+    }
+
+    // The system doesn't tell where an open folder is whose path is longer than 4096 bytes. Any account can
+    // make one. Gives its path from here, which is short enough for a link.
+    std::string make_folder_too_deep_to_name(uid_t owner) const {
+        std::string deep;
+        for (Descriptor at(::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY)); deep.size() < 4080;) {
+            const std::string name(254, 'a');
+            EXPECT_EQ(::mkdirat(at.get(), name.c_str(), 0755), 0);
+            at = Descriptor(::openat(at.get(), name.c_str(), O_RDONLY | O_DIRECTORY));
+            EXPECT_EQ(::fchown(at.get(), owner, owner), 0);
+            deep += name + '/';
+        }
+        return deep;
     }
 
     support::TemporaryFolder folder;

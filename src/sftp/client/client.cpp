@@ -166,9 +166,10 @@ void SftpClient::guard_paths(std::uint32_t person) {
     guard_ = std::make_shared<PathGuard>(exchange_, person);
 }
 
-std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
+std::shared_ptr<SftpClient> SftpClient::refusing_links(WorkIn folders) const {
     auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_, keeps_order_);
-    client->guard_ = client->guard_of_attributes_ = (guard_ ? guard_ : refusing_guard_)->for_one_work();
+    client->guard_ = client->guard_of_attributes_ =
+        (guard_ ? guard_ : refusing_guard_)->for_one_work(folders == WorkIn::listed_folders);
     return client;
 }
 

@@ -23,6 +23,10 @@ inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
 class PathGuard;
 
+// Where a piece of work changes something. A folder that was listed just now can be opened. If that fails,
+// somebody has changed it meanwhile, and nothing is done there.
+enum class WorkIn { any_folder, listed_folders };
+
 enum class OpenMode {
     read,
     create_new,
@@ -56,7 +60,7 @@ class SftpClient {
     // taken the place of a folder on its path: other accounts can do that where they share a folder, and the
     // request would hit another entry of the same name. If the server runs as root, guard_paths() says which
     // links count. The folder of the last request stays open as long as this client lives.
-    std::shared_ptr<SftpClient> refusing_links() const;
+    std::shared_ptr<SftpClient> refusing_links(WorkIn folders = WorkIn::any_folder) const;
 
     // How Patience learns when the server was last heard. Call it before other threads use the client.
     void set_last_heard(std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard);

@@ -26,6 +26,11 @@ std::string descriptor_path(std::size_t number) {
     return fmt::format("/proc/self/fd/{}", number);
 }
 
+Answer<bool> was_refused(Exchange::Request& readlink, StatusCode reason, const std::stop_token& stop) {
+    const auto names = TRY(readlink.wait(stop))->names();
+    return !names && names.error().is(reason);
+}
+
 } // namespace
 
 // Nothing when there is no such link. For a descriptor whose path is longer than 4096 bytes, the server says
@@ -69,6 +74,11 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
             auto after = TRY(link_target(requests[count + 1 + number], stop));
             if (!before && after)
                 return Opened{std::move(opened), descriptor_path(number), *std::move(after)};
+            // Nobody can ask for a path that is too long to be told, so a link has led there. A server that
+            // says the same of every descriptor just can't tell.
+            if (TRY(was_refused(requests[number], StatusCode::no_such_file, stop)) &&
+                TRY(was_refused(requests[count + 1 + number], StatusCode::bad_message, stop)))
+                return Fail(diverted(std::string(folder_moved)));
             taken += before.has_value();
         }
         if (taken < count || count >= most_descriptors)
@@ -183,7 +193,9 @@ Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std:
     const auto folder = folder_of(*plain);
     const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
     auto opened = open_meant(ask_where(opening(folder)), folder, opening, stop);
-    if (!opened && !person_ && opened.error().kind == SftpError::Kind::status) {
+    // Where no folder is now, another account could put a link before the change comes.
+    if (!opened && !person_ && !in_listed_folders_ && opened.error().kind == SftpError::Kind::status &&
+        !opened.error().is(StatusCode::no_such_file)) {
         if (TRY(begin_look_for_links(folder)(stop)))
             return Fail(diverted(std::string(folder_moved)));
         return Place{*plain}; // if the change can't be either, it tells the reason

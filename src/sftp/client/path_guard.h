@@ -64,17 +64,18 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
 
     // For one piece of work. It keeps its last folder open from one request to the next. Work in several
     // folders that shared a guard would open them again and again.
-    std::shared_ptr<PathGuard> for_one_work() const {
+    std::shared_ptr<PathGuard> for_one_work(bool in_listed_folders) const {
         auto guard = std::make_shared<PathGuard>(exchange_, person_);
         guard->descriptors_ = descriptors_;
         guard->keeps_folder_ = true;
+        guard->in_listed_folders_ = in_listed_folders;
         return guard;
     }
 
     bool is_for_root() const { return person_.has_value(); }
 
     // A folder that the user may change but not read can't be held open. Then links are only looked for
-    // beforehand, unless the server runs as root.
+    // beforehand, unless the server runs as root or the folder has just been listed.
     Answer<Place> place_of(const std::string& path, const std::stop_token& stop);
     // The same if its folder is held open already.
     std::optional<Place> known_place_of(const std::string& path);
@@ -124,6 +125,7 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     // How many descriptor numbers ask_where looks at
     std::shared_ptr<std::atomic<std::size_t>> descriptors_ = std::make_shared<std::atomic<std::size_t>>(16);
     bool keeps_folder_ = false;
+    bool in_listed_folders_ = false;
     // Requests that are under way together share this open folder.
     Guarded<LastFolder> last_folder_{Rank::sftp_client};
 };

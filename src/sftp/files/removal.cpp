@@ -24,9 +24,11 @@ Result<void, AppError> removed(Answer<void> answer) {
 class TreeRemoval {
   public:
     // Other accounts may be able to change the folder meanwhile. None of them may lead the deletion into
-    // another one by a link.
-    TreeRemoval(SftpClient& sftp, std::shared_ptr<SftpClient> within, std::string root)
-        : sftp_(sftp), within_(std::move(within)), root_(std::move(root)) {}
+    // another one by a link. `above` is for the folder that the root is in, which may be one that the user
+    // can't read.
+    TreeRemoval(SftpClient& sftp, SftpClient& above, std::string root)
+        : sftp_(sftp), above_(above), within_(sftp.refusing_links(WorkIn::listed_folders)),
+          root_(std::move(root)) {}
 
     Result<void, AppError> run() {
         auto done = remove_all();
@@ -58,7 +60,8 @@ class TreeRemoval {
         });
         for (; !visited.empty(); visited.pop_back()) {
             const auto& path = visited.back();
-            TRY(gone(path, step(within_->remove_dir(path), operation, "Failed to remove directory")));
+            auto& client = path == root_ ? above_ : *within_;
+            TRY(gone(path, step(client.remove_dir(path), operation, "Failed to remove directory")));
             log::debug("[SFTP] delete: Successfully removed directory {}", path);
         }
         log::debug("[SFTP] delete: Successfully removed directory tree {}", root_);
@@ -115,6 +118,7 @@ class TreeRemoval {
     }
 
     SftpClient& sftp_;
+    SftpClient& above_;
     const std::shared_ptr<SftpClient> within_;
     const std::string root_;
     std::size_t path_bytes_ = 0;
@@ -136,10 +140,10 @@ Result<void, AppError> check_delete_path(std::string_view path) {
 Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path) {
     // With a slash behind it even LSTAT follows a link, and the folder that it leads to would be emptied.
     path.erase(path.find_last_not_of('/') + 1);
-    const auto within = sftp.refusing_links();
-    if (TRY(step(within->lstat(path), operation, "Failed to get metadata")).is_dir())
-        return TreeRemoval(sftp, within, path).run();
-    TRY(removed(within->remove(path)));
+    const auto above = sftp.refusing_links();
+    if (TRY(step(above->lstat(path), operation, "Failed to get metadata")).is_dir())
+        return TreeRemoval(sftp, *above, path).run();
+    TRY(removed(above->remove(path)));
     log::debug("[SFTP] delete: Successfully removed file {}", path);
     return {};
 }

@@ -115,6 +115,15 @@ TEST_F(OddServer, AServerThatNamesEveryDescriptorIsNotAskedWithoutEnd) {
     EXPECT_TRUE(client->refusing_links()->remove(put("file"), tasks::TimeLimit({}, 30s).token()));
 }
 
+TEST_F(OddServer, AServerThatAnswersNoQuestionAboutLinksStillDeletes) {
+    ScriptedSftpServer server([](SftpRequest& request) {
+        return request.type == PacketType::readlink ? std::optional(request.status(StatusCode::bad_message))
+                                                    : std::nullopt;
+    });
+    const auto client = server.client();
+    EXPECT_TRUE(client->refusing_links()->remove(put("file")));
+}
+
 TEST_F(OddServer, HangingUpWakesAListingWithSixteenRequestsUnderWay) {
     ScriptedSftpServer server(silent_on(PacketType::readdir));
     const auto client = server.client();

@@ -1,8 +1,6 @@
 #include "support/served_folder.h"
 
-#include <fcntl.h>
 #include <set>
-#include <sys/stat.h>
 #include <unistd.h>
 
 namespace velith::sftp {
@@ -109,17 +107,8 @@ TEST_F(PathsAsRoot, LeadNowhereElseWhenAFolderIsSwappedForALink) {
     }
 }
 
-// The system doesn't tell where an open folder is whose path is longer than 4096 bytes. Another account can
-// make one.
 TEST_F(PathsAsRoot, LeadNowhereElseByAFolderThatIsTooDeepToName) {
-    std::string deep;
-    for (Descriptor at(::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY)); deep.size() < 4080;) {
-        const std::string name(254, 'a');
-        ASSERT_EQ(::mkdirat(at.get(), name.c_str(), 0755), 0);
-        at = Descriptor(::openat(at.get(), name.c_str(), O_RDONLY | O_DIRECTORY));
-        ASSERT_EQ(::fchown(at.get(), other, other), 0);
-        deep += name + '/';
-    }
+    const auto deep = make_folder_too_deep_to_name(other);
     fs::remove_all(path("site"));
     const std::pair<PacketType, std::function<void()>> swaps[] = {
         {PacketType::opendir, [&] { link("site", deep, other); }},

@@ -60,6 +60,15 @@ TEST_F(Changes, HitNothingElsewhereWhenALinkHasTakenAFoldersPlace) {
     put("home/folder/inside");
     put("home/file", "kept");
     fs::create_directory_symlink("home", path("shared"));
+    // The link is gone whenever velith looks at the folder, and there again for each request inside.
+    ScriptedSftpServer server([&](SftpRequest& request) {
+        if (request.subject() == path("shared"))
+            fs::remove(path("shared"));
+        else if (request.subject().starts_with(path("shared/")) && !fs::exists(path("shared")))
+            fs::create_directory_symlink("home", path("shared"));
+        return std::nullopt;
+    });
+    const auto hidden = server.client();
     const auto before = tree();
     const auto further =
         fmt::format(R"("to":{},"content":"theirs","mode":511)", json::to_text(path("shared/moved")));
@@ -70,8 +79,13 @@ TEST_F(Changes, HitNothingElsewhereWhenALinkHasTakenAFoldersPlace) {
                                         {"sftp_chmod", "file"},
                                         {"sftp_create_file", "new"},
                                         {"sftp_mkdir", "new"}}) {
+        use(server_.client);
         const auto answer = call(command, path("shared/") + name, further);
         EXPECT_TRUE(answer.ends_with(folder_moved)) << command << ": " << answer;
+        use(hidden);
+        EXPECT_TRUE(call(command, path("shared/") + name, further).ends_with("No such file")) << command;
+        if (!fs::exists(path("shared")))
+            fs::create_directory_symlink("home", path("shared"));
     }
     EXPECT_EQ(tree(), before);
     EXPECT_EQ(content_of("home/file"), "kept");

@@ -93,6 +93,46 @@ TEST_F(Deleting, StaysInItsFolderWhoeverPutsALinkInItsPlace) {
     }
 }
 
+// Each folder is opened once to list it, and once more to delete in it.
+TEST_F(Deleting, StaysInItsFolderWhenThatCannotBeOpenedAgain) {
+    plant("target/kept");
+    const auto inner = path("tree/inner");
+    const auto deep = make_folder_too_deep_to_name(1001);
+    const std::pair<const char*, ScriptedSftpServer::Script> hindrances[] = {
+        {"it is gone",
+         [&](auto&) {
+             fs::rename(inner, path("moved"));
+             return std::nullopt;
+         }},
+        {"it may not be read", [](auto& request) { return request.status(StatusCode::permission_denied); }},
+        {"the server can't tell where it is", [&](auto&) {
+             fs::rename(inner, path("moved"));
+             fs::create_directory_symlink("../" + deep, inner);
+             return std::nullopt;
+         }}};
+    for (const auto& [name, hinder] : hindrances) {
+        SCOPED_TRACE(name);
+        plant("tree/inner/kept");
+        int openings = 0;
+        ScriptedSftpServer server([&, &hinder = hinder](SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::opendir && request.subject() == inner && ++openings == 2)
+                return hinder(request);
+            if (request.type == PacketType::remove) {
+                fs::remove_all(inner);
+                fs::create_directory_symlink(path("target"), inner);
+            }
+            return std::nullopt;
+        });
+        use(server.client());
+        EXPECT_NE(remove("tree"), "null");
+        EXPECT_EQ(openings, 2);
+        EXPECT_TRUE(fs::exists(path("target/kept")));
+        plant("target/kept");
+        fs::remove_all(path("tree"));
+        fs::remove_all(path("moved"));
+    }
+}
+
 TEST_F(Deleting, TakesNoEmptyFolderElsewhere) {
     fs::create_directories(path("target/inner"));
     fs::create_directories(path("tree/middle/inner"));
