@@ -116,14 +116,12 @@ class Operation {
         const auto found = target_.sftp->stat(path_, stop_);
         if (found || !found.error().is(sftp::StatusCode::no_such_file))
             TRY(require_regular(found));
-        // Emptying a file can't fail halfway. It is often a log that a program holds open: if a new file took
-        // its place, the disk would stay full, and what the program logs from then on would be lost.
-        if (found && !appends && !bytes.empty()) {
+        if (found && !appends) {
             TRY(replace(bytes));
         } else {
             const auto mode = appends ? sftp::OpenMode::create_or_append : sftp::OpenMode::create_or_truncate;
             auto file = TRY(step("open", target_.sftp->open(path_, mode, {}, stop_)));
-            if (found && appends) // some servers write at the offset even when appending
+            if (found) // some servers write at the offset even when appending
                 file.start_at(found->size.value_or(0));
             TRY(step("write", file.write_all(bytes, stop_)));
             TRY(step("write", file.close(stop_)));

@@ -120,7 +120,8 @@ Result<void, AppError> write_remote_file(SftpClient& client, const std::string& 
     const auto guarded = client.refusing_links();
     auto& sftp = *guarded;
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
-    // Emptied files are mostly logs, and the programs that write them hold them open.
+    // Emptying a file can't fail halfway. It is often a log that a program holds open: if a new file took its
+    // place, the disk would stay full, and what the program logs from then on would be lost.
     if (content.empty() && TRY(write_old_file(sftp, path, content)))
         return {};
     // The new file is as private as the original from the start, and has no set-id bit while it is half
