@@ -1,10 +1,10 @@
 #include "mcp/peer.h"
 
-#include "utils/files.h"
 #include "utils/number.h"
 #include "utils/text.h"
 
 #include <fmt/format.h>
+#include <fstream>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -19,19 +19,23 @@ std::string written(const sockaddr_in& end) {
 }
 
 // The list has a line for each socket: a number, its own end and the other one, four more columns, its user,
-// another column and its inode.
+// another column and its inode. It is read line by line: another user can make it very long and connect many
+// times, and velith would run out of memory with a copy for each connection.
 std::optional<uid_t> user_in(const char* list, const std::string& own_end, const std::string& other_end) {
     constexpr std::size_t user = 6, inode = 8;
-    const auto content = read_file(list).value_or("");
-    const auto at = content.find(fmt::format(" {} {} ", own_end, other_end));
-    if (at == content.npos)
-        return std::nullopt;
-    const auto line = std::string_view(content).substr(at, content.find('\n', at) - at);
-    const auto columns = text::split_words(line);
-    // A socket that its program has closed has no inode, and counts as root's whoever had it.
-    if (columns.size() <= inode || columns[inode] == "0")
-        return std::nullopt;
-    return text::read_number<uid_t>(columns[user]);
+    const auto ends = fmt::format(" {} {} ", own_end, other_end);
+    std::ifstream lines(list);
+    for (std::string line; std::getline(lines, line);) {
+        const auto at = line.find(ends);
+        if (at == line.npos)
+            continue;
+        const auto columns = text::split_words(std::string_view(line).substr(at));
+        // A socket that its program has closed has no inode, and counts as root's whoever had it.
+        if (columns.size() <= inode || columns[inode] == "0")
+            return std::nullopt;
+        return text::read_number<uid_t>(columns[user]);
+    }
+    return std::nullopt;
 }
 
 } // namespace

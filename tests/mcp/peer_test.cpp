@@ -1,11 +1,31 @@
 #include "mcp/peer.h"
 #include "support/sockets.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <gtest/gtest.h>
+#include <new>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
+
+static thread_local std::size_t largest_block = 0;
+
+void* operator new(std::size_t size) {
+    largest_block = std::max(largest_block, size);
+    if (void* block = std::malloc(size))
+        return block;
+    throw std::bad_alloc();
+}
+
+void operator delete(void* block) noexcept {
+    std::free(block);
+}
+
+void operator delete(void* block, std::size_t) noexcept {
+    std::free(block);
+}
 
 namespace velith::mcp {
 namespace {
@@ -53,6 +73,19 @@ TEST(Peer, IsThisUserOrRootForAsLongAsItHasTheConnection) {
             EXPECT_EQ(is_from_own_user(accepted.get()), row.is_admitted);
         }).join();
     }
+}
+
+// Other users can open connections by the hundred thousand, and the system lists them all.
+TEST(Peer, TakesLittleMemoryToFindWhateverOthersHaveOpen) {
+    const auto listener = listen_on_loopback();
+    std::vector<Descriptor> open;
+    for (int count = 0; count < 400; ++count) {
+        open.push_back(connect_to(port_of(listener.get())));
+        open.emplace_back(::accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    }
+    largest_block = 0;
+    EXPECT_TRUE(is_from_own_user(open.back().get()));
+    EXPECT_LT(largest_block, 32 * 1024);
 }
 
 } // namespace
