@@ -3,10 +3,27 @@
 #include "ssh/connection/sink.h"
 #include "utils/descriptor.h"
 
+#include <atomic>
 #include <functional>
 #include <stop_token>
 
 namespace velith::ssh {
+
+// Counts the relays of the whole program, for as long as each lives. One whose socket nobody reads holds up
+// to 5 MB.
+class RelayCount {
+  public:
+    RelayCount() { ++now_; }
+
+    RelayCount(const RelayCount&) = delete;
+
+    ~RelayCount() { --now_; }
+
+    static std::size_t now() { return now_; }
+
+  private:
+    static inline std::atomic<std::size_t> now_ = 0;
+};
 
 // Relays between a channel and a socket, without a thread of its own. Each direction ends separately: end of
 // file on one side shuts down writing on the other. Closing the channel or stopping the token ends both at
@@ -37,6 +54,7 @@ class RelaySink : public Sink {
     void flush();
     bool is_hung_up() const;
 
+    const RelayCount counted_;
     Descriptor socket_;
     Bytes incoming_; // from the server, for the socket
     std::size_t incoming_at_ = 0;

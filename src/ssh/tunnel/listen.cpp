@@ -1,6 +1,7 @@
 #include "ssh/tunnel/listen.h"
 
 #include "error/io_error.h"
+#include "ssh/connection/relay_sink.h"
 #include "ssh/connection/tcp_dialer.h"
 #include "ssh/tunnel/manager.h"
 #include "utils/log.h"
@@ -96,13 +97,15 @@ std::string bind_error(std::uint16_t port, const IoError& error) {
     return fmt::format("velith could not listen on port {}: {}", port, error.text);
 }
 
-// Whether there are descriptors left for another connection. Everybody on this computer can connect here, and
-// must not use up the descriptors and the memory that the program needs. A new descriptor has the lowest free
-// number, which tells how many are in use.
+// Whether there is room for another connection. Everybody on this computer can connect here, and must not use
+// up the descriptors and the memory that the program needs. A new descriptor has the lowest free number,
+// which tells how many are in use.
 bool has_room(const Descriptor& listener) {
-    constexpr long most = 2048;
+    constexpr long most_descriptors = 2048;
+    constexpr std::size_t most_relays = 512;
     const Descriptor next(::fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));
-    return next && next.get() < std::min(::sysconf(_SC_OPEN_MAX) / 2, most);
+    return next && next.get() < std::min(::sysconf(_SC_OPEN_MAX) / 2, most_descriptors) &&
+           RelayCount::now() < most_relays;
 }
 
 // Returns once the host has connected on: from then on the SSH connection's own thread relays the data.
@@ -169,7 +172,8 @@ void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel
             Descriptor client(::accept4(listener.get(), reinterpret_cast<sockaddr*>(&origin.value),
                                         &origin.size, SOCK_NONBLOCK | SOCK_CLOEXEC));
             if (client) {
-                tasks::spawn([&tunnels, host, forward, client = std::move(client), origin, stop] mutable {
+                tasks::spawn([&tunnels, host, forward, client = std::move(client), origin, stop,
+                              counted = std::make_unique<RelayCount>()] mutable {
                     pass_on(tunnels, *host, forward, std::move(client), origin, stop);
                 });
             } else if (errno != EAGAIN && errno != EINTR) {

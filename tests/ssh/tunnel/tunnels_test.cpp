@@ -1,3 +1,4 @@
+#include "ssh/connection/relay_sink.h"
 #include "ssh/tunnel/commands/open_host.h"
 #include "ssh/tunnel/commands/quit_question.h"
 #include "support/footprint.h"
@@ -51,6 +52,19 @@ TEST_F(Tunnels, LeaveHalfOfTheDescriptorsAndTheMemoryToTheProgram) {
         EXPECT_TRUE(comes_true([&] { return open_descriptors() <= open_before; }));
     }
     setrlimit(RLIMIT_NOFILE, &before);
+}
+
+TEST_F(Tunnels, LetNobodyFillTheMemoryWithWhatTheyDoNotRead) {
+    const int port = free_port();
+    EXPECT_TRUE(start("h1", forward("f1", port)).contains(R"("state":"open")"));
+    const WrittenLog log;
+    auto unread = std::make_unique<RelayCount[]>(512);
+    const Descriptor client = connect_to(port);
+    (void)send(client.get(), "hello", 5, MSG_NOSIGNAL);
+    shutdown(client.get(), SHUT_WR);
+    EXPECT_TRUE(comes_true([&] { return log.count("have to wait") == 1; }));
+    unread.reset();
+    EXPECT_EQ(receive_all(client.get()), "hello");
 }
 
 TEST_F(Tunnels, TellWhichForwardsFail) {
