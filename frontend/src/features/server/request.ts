@@ -156,24 +156,19 @@ function within<T>(timeout: number, work: Promise<T>): Promise<T> {
 const mostValues = 1_000_000
 
 /**
- * Counts the values by the commas between them. Commas in texts don't count: a stranger could fill a team's name with
- * them, invite somebody, and so have the list of all their teams refused.
+ * Counts the values by the commas between them and by the brackets: 16 MB of nested lists have no comma and take a
+ * gigabyte. Signs in texts don't count: a stranger could fill a team's name with them, invite somebody, and so have the
+ * list of all their teams refused.
  */
 function hasTooManyValues(text: string): boolean {
-  let comma = text.indexOf(',')
-  let quote = text.indexOf('"')
+  const signs = /[,[{"]/g
   let values = 0
   // Each value can have a name, so there are at most two texts to a comma.
-  for (let steps = 0; comma >= 0; ++steps) {
+  for (let steps = 0; signs.test(text); ++steps) {
     if (values === mostValues || steps > 3 * mostValues) return true
-    if (quote < 0 || comma < quote) {
-      ++values
-      comma = text.indexOf(',', comma + 1)
-      continue
-    }
-    const end = endOfText(text, quote)
-    if (comma < end) comma = text.indexOf(',', end)
-    quote = text.indexOf('"', end + 1)
+    const place = signs.lastIndex - 1
+    if (text[place] === '"') signs.lastIndex = endOfText(text, place) + 1
+    else ++values
   }
   return false
 }

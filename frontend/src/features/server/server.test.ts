@@ -97,6 +97,14 @@ test('an answer over which the window would stand still is not read', async () =
   expect(await ask('/api/shares')).toEqual([{ name }, name, 1])
   answering(200, `["",${'[],'.repeat(2_000_000)}""]`)
   await expect(ask('/api/shares')).rejects.toThrow("can't be read")
+
+  const parse = vi.spyOn(JSON, 'parse')
+  for (const nested of ['[', '{"":']) {
+    answering(200, nested.repeat(1_100_000))
+    await expect(ask('/api/shares')).rejects.toThrow("can't be read")
+    expect(parse.mock.calls.some(([text]) => text.startsWith(nested))).toBe(false)
+  }
+  parse.mockRestore()
 })
 
 test('terms that are due are noted only for the account that asked', async () => {

@@ -12,13 +12,16 @@ const entityType = wordOf(Object.keys(sharedTables) as SharedType[])
 const status = wordOf(['invited', 'accepted', 'active'])
 const shareList = record<Sent['shareList']>({ list: text, signature: text })
 
-/** Room for thousands of recipients. In a longer list a server could hide values by the million. */
-const longestList = 1_000_000
+/**
+ * How long the lists of all entries may be together. That is room for thousands of recipients, and in longer ones a
+ * server could hide values by the million: the window would stand still while they are read.
+ */
+const longestLists = 2_000_000
 
 /** The page reads the list of an entry's recipients itself, before the back end has checked the signature. */
 const ownShareList: Reader<Sent['shareList']> = value => {
   const signed = shareList(value)
-  if (!signed || signed.list.length > longestList) return undefined
+  if (!signed) return undefined
   try {
     return recipientsIn(signed).every(({ invitationId }) => text(invitationId)) ? signed : undefined
   } catch {
@@ -77,11 +80,14 @@ const readReceived: Reader<Received> = value => {
   return (share?.status === 'active' ? readSealed(share) : share) as Received | undefined
 }
 
+const notReadable = "The server's list of shares can't be read."
+
 /** `unreadable` has the ids of received shares, and those of entries that the account shares. */
 export function readLists(body: { sent?: unknown; received?: unknown }) {
   const { sent, received } = body
-  if (!Array.isArray(sent) || !Array.isArray(received))
-    throw new Error("The server's list of shares can't be read.")
+  if (!Array.isArray(sent) || !Array.isArray(received)) throw new Error(notReadable)
+  const lengths = sent.map(one => text(one?.shareList?.list)?.length ?? 0)
+  if (lengths.reduce((sum, length) => sum + length, 0) > longestLists) throw new Error(notReadable)
   const unreadable = [
     ...sent.filter(one => !readSent(one)).map(one => one?.entryId),
     ...received.filter(one => !readReceived(one)).map(one => one?.id),
