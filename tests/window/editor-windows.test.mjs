@@ -173,6 +173,11 @@ test('a file tab takes its upload along', async () => {
   await panelShows(other, /large/)
   await panelShows(main)
 
+  await toMain()
+  await fromAccountMenu(main, 'Other accounts')
+  await main.sees('1 unfinished transfer will be cancelled.')
+  press('Escape')
+  await main.vanishes('[role=alertdialog]')
   await closeWindow(other)
   await other.sees('1 unfinished transfer will be cancelled.')
   await hasTheFocus(other)

@@ -309,7 +309,17 @@ test('a host without a login asks for one, and for its key, and its forwards com
   await leads(ports.asked)
 })
 
-test('leaving the account asks first, and ends its forwards', async () => {
+test('deleting or leaving the account asks first, and ends its forwards', async () => {
+  await fromAccountMenu(window, 'Account settings')
+  await window.click('button', 'Delete account…')
+  await window.click('checkbox', 'Delete this account and everything in it.')
+  await window.click('button', 'Delete account')
+  await window.sees('Close 1 port forward?')
+  await window.click('button', 'Cancel')
+  await window.vanishes('[role=alertdialog]')
+  press('Escape')
+  await window.vanishes('[role=dialog]')
+
   await fromAccountMenu(window, 'Other accounts')
   await window.sees('Close 1 port forward?')
   await window.click('button', 'Lock')

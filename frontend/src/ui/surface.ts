@@ -1,3 +1,5 @@
+import { isDialogOpen, isFocusLost } from './focus'
+
 /** What lies above the page for a moment: menus, lists of choices, popovers. */
 export const surfaceLook =
   'z-60 overflow-hidden rounded-md border border-border bg-popover text-popover-foreground shadow-popover'
@@ -15,7 +17,11 @@ export const placeLook =
 
 /** Handles the closing of a menu or popover: `action` moves the focus, which else returns to what opened it. */
 export const instead = (action: (() => void) | undefined) => (event: Event) => {
-  if (!action) return
+  if (!action) {
+    // A dialog that has opened since keeps the keyboard.
+    if (isDialogOpen() && !isFocusLost()) event.preventDefault()
+    return
+  }
   event.preventDefault()
   // The press that closed this menu may have opened another one, which closes when it loses the focus.
   if (!document.querySelector('[role=menu][data-state=open]')) action()

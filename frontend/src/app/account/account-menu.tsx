@@ -14,20 +14,13 @@ import { openSettingsAt } from '@/features/settings/dialog-store'
 
 import { closeVault, lock } from './guard'
 import { addAccount, signInPath, signOutAndCleanup, switchAccount } from './leaving'
-import { signingOut, useClosingQuestion, type Closing } from './open-work'
+import { signingOut, switching, useClosingQuestion, type Closing } from './open-work'
 
 const locking = {
   action: 'Lock',
   question: 'Lock the vault?',
   doing: 'Locking the vault',
   failed: 'Could not lock the vault',
-}
-
-const switching = {
-  action: 'Switch account',
-  question: 'Switch to another account?',
-  doing: 'Switching the account',
-  failed: 'Could not switch the account',
 }
 
 const iconOf = ({ server }: Account) => (server ? Cloud : HardDrive)

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { useNavigate } from 'react-router'
+import { useNavigate, type NavigateFunction } from 'react-router'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
@@ -11,6 +11,7 @@ import { useDialogState } from '@/ui/use-dialog-state'
 
 import { Group } from '@/features/settings/section'
 import { closeVault } from './guard'
+import { useClosingQuestion } from './open-work'
 import { ServerAccountSettings, UpgradeSettings } from './server-settings'
 import { changeAccount, hasServer, unnamed, useAccount, type Account } from '@/features/account/store'
 import { removeAccount, unlock, wrongPassword } from '@/features/account/vaults'
@@ -18,6 +19,8 @@ import { removeAccount, unlock, wrongPassword } from '@/features/account/vaults'
 export function AccountSection() {
   const account = useAccount(state => state.account)
   const [isDeleting, setDeleting] = useState(false)
+  const navigate = useNavigate()
+  const { ask, dialog } = useClosingQuestion()
   if (!account) return null
   if (hasServer(account)) return <ServerAccountSettings account={account} />
 
@@ -50,7 +53,14 @@ export function AccountSection() {
           </Button>
         </FieldRow>
       </Group>
-      {isDeleting && <DeleteAccount account={account} onClose={() => setDeleting(false)} />}
+      {isDeleting && (
+        <DeleteAccount
+          account={account}
+          onSure={() => ask({ ...deleting, run: () => deleteAccount(navigate, account.userId) })}
+          onClose={() => setDeleting(false)}
+        />
+      )}
+      {dialog}
     </>
   )
 }
@@ -78,30 +88,44 @@ function NameInput({ name, onChange }: { name: string; onChange: (text: string) 
   )
 }
 
-function DeleteAccount({ account, onClose }: { account: Account; onClose: () => void }) {
-  const navigate = useNavigate()
+const deleting = {
+  action: 'Delete account',
+  question: 'Delete the account?',
+  doing: 'Deleting the account',
+  failed: 'Could not delete the account',
+}
+
+async function deleteAccount(navigate: NavigateFunction, userId: string) {
+  await closeVault()
+  try {
+    await callCommand('sek_clear_session', { userId })
+    await callCommand('cache_clear_active_user')
+    await removeAccount(userId)
+    toast.success('Account deleted')
+  } finally {
+    await navigate('/auth/sign-in', { replace: true })
+  }
+}
+
+function DeleteAccount({
+  account,
+  onSure,
+  onClose,
+}: {
+  account: Account
+  onSure: () => Promise<unknown>
+  onClose: () => void
+}) {
   const [password, setPassword] = useState('')
   const [isSure, setSure] = useState(false)
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
-  const { userId } = account
 
-  const remove = () =>
-    handleSubmit(async () => {
-      await unlock(account, account.hasPassword ? password : null).catch(
-        wrongPassword('Your password is incorrect.'),
-      )
-      await closeVault()
-      // Closing the vault has taken this dialog away, so a notice tells of a failure.
-      try {
-        await callCommand('sek_clear_session', { userId })
-        await callCommand('cache_clear_active_user')
-        await removeAccount(userId)
-        toast.success('Account deleted')
-      } catch (failure) {
-        reportFailure('Could not delete the account')(failure)
-      }
-      await navigate('/auth/sign-in', { replace: true })
-    })
+  const check = async () => {
+    await unlock(account, account.hasPassword ? password : null).catch(
+      wrongPassword('Your password is incorrect.'),
+    )
+    await onSure()
+  }
 
   return (
     <Dialog
@@ -111,7 +135,7 @@ function DeleteAccount({ account, onClose }: { account: Account; onClose: () => 
       title="Delete this account?"
       description="Its hosts, keys and identities are gone for good."
       error={error}
-      onSubmit={remove}
+      onSubmit={() => handleSubmit(check)}
       buttons={
         <>
           <Button onClick={onClose}>Cancel</Button>

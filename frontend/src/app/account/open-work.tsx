@@ -3,11 +3,22 @@ import { useState } from 'react'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { reportFailure } from '@/ui/notices'
 
+import { unsavedFiles } from '@/features/editor/store'
+import { allCopies } from '@/features/programs/copies'
 import { useSessionStore } from '@/features/session/store'
+import { unfinishedCount, unfinishedElsewhere } from '@/features/transfers/store'
 import { closeOtherWindows } from '@/features/windows/close-others'
+import { parkedUnsavedCount } from '@/features/windows/hand-over'
 
 import { openTabs, type KeptTab } from './kept-tabs'
-import { forwardCount, lossesOf, questionAbout, type Ending } from '../workspace/losses'
+import {
+  describe,
+  describeSaves,
+  describeWork,
+  forwardCount,
+  questionAbout,
+  type Ending,
+} from '../workspace/losses'
 
 /** An action that closes the vault, such as locking it, with the texts of the question that comes before. */
 export interface Closing extends Ending {
@@ -21,7 +32,10 @@ export interface Closing extends Ending {
   run: (tabs: KeptTab[]) => Promise<unknown>
 }
 
-/** Gives `ask`, which runs a `Closing`. If that would end open work, the person is asked first. */
+/**
+ * Gives `ask`, which runs a `Closing`. If that would end open work, the person is asked first, and `ask` ends with the
+ * question.
+ */
 export function useClosingQuestion() {
   const [asking, setAsking] = useState<Closing & { title: string; description: string }>()
   // The vault stays open if the person keeps a window for its unsaved text.
@@ -32,11 +46,10 @@ export function useClosingQuestion() {
       .catch(reportFailure(closing.failed))
   }
   return {
-    ask(closing: Closing) {
-      const question = questionFor(closing)
-      if (question) setAsking({ ...closing, ...question })
-      else void run(closing)
-    },
+    ask: (closing: Closing) =>
+      questionFor(closing)
+        .then(question => (question ? setAsking({ ...closing, ...question }) : run(closing)))
+        .catch(reportFailure(closing.failed)),
     dialog: asking && (
       <ConfirmDialog
         title={asking.title}
@@ -49,10 +62,22 @@ export function useClosingQuestion() {
   }
 }
 
-function questionFor({ warning, ...closing }: Closing) {
-  const tabs = useSessionStore.getState().getTabs()
-  const losses = [lossesOf(tabs, { isLocking: true }), warning].filter(Boolean).join(' ')
-  return questionAbout(closing, { tabs, forwards: forwardCount(), losses })
+async function questionFor({ warning = '', ...closing }: Closing) {
+  const { initialize, getTabs } = useSessionStore.getState()
+  // After a reload the tabs are still there, though this page may not have read them yet.
+  await initialize()
+  const transfersElsewhere = await unfinishedElsewhere()
+  const losses = describe(
+    {
+      transfers: unfinishedCount() + transfersElsewhere,
+      files: unsavedFiles(),
+      others: parkedUnsavedCount(),
+    },
+    describeSaves(allCopies(), true),
+    describeWork(),
+    warning,
+  )
+  return questionAbout(closing, { tabs: getTabs(), forwards: forwardCount(), losses })
 }
 
 export const signingOut = {
@@ -60,4 +85,11 @@ export const signingOut = {
   question: 'Sign out?',
   doing: 'Signing out',
   failed: 'Could not sign out',
+}
+
+export const switching = {
+  action: 'Switch account',
+  question: 'Switch to another account?',
+  doing: 'Switching the account',
+  failed: 'Could not switch the account',
 }

@@ -5,7 +5,6 @@ import { useNavigate } from 'react-router'
 import { insideShell } from '@/bridge'
 import { Button } from '@/ui/button'
 import { EmptyState } from '@/ui/empty-state'
-import { reportFailure } from '@/ui/notices'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { accountName, type Account } from '@/features/account/store'
@@ -16,6 +15,7 @@ import { useUpdateNow } from '@/features/updates/use-update-now'
 
 import { SignInFrame } from '../sign-in-frame'
 import { switchAccount } from './leaving'
+import { switching, useClosingQuestion } from './open-work'
 
 const explanations = {
   client: 'This version of velith is older than the server requires. Please update the app to continue.',
@@ -32,6 +32,7 @@ export function ServerIncompatible() {
   const mode = useCurrentServer()?.mode ?? 'cloud'
   const [localAccounts, setLocalAccounts] = useState<Account[]>([])
   const { saving, handleSubmit } = useDialogState({ isOpen: true })
+  const { ask, dialog } = useClosingQuestion()
   const update = useUpdateNow('client-too-old', failure =>
     console.error('[ServerIncompatible] Update failed:', failure),
   )
@@ -43,12 +44,6 @@ export function ServerIncompatible() {
       () => {},
     )
   }, [])
-
-  const open = (account: Account) =>
-    switchAccount(navigate, account).catch(failure => {
-      console.error('[ServerIncompatible] Could not open the account:', failure)
-      reportFailure('Could not open the account')(failure)
-    })
 
   return (
     <SignInFrame>
@@ -88,7 +83,11 @@ export function ServerIncompatible() {
         <div className="flex flex-col items-center gap-2">
           <p className="text-muted-foreground">Accounts on this device work without the server:</p>
           {localAccounts.map(account => (
-            <Button key={account.userId} className="max-w-full" onClick={() => void open(account)}>
+            <Button
+              key={account.userId}
+              className="max-w-full"
+              onClick={() => ask({ ...switching, run: () => switchAccount(navigate, account) })}
+            >
               <span className="truncate">
                 Open <bdi>{accountName(account)}</bdi>
               </span>
@@ -96,6 +95,7 @@ export function ServerIncompatible() {
           ))}
         </div>
       )}
+      {dialog}
     </SignInFrame>
   )
 }

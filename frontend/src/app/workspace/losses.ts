@@ -62,16 +62,14 @@ export function describePrograms(panes: readonly Tab[]): string {
 }
 
 /** What closing these tabs and panes would cost, in sentences; nothing when it is harmless. */
-export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): string {
+export function lossesOf(panes: readonly Tab[]): string {
   const transfers = panes.reduce((sum, { sftpSessionId: id }) => sum + (id ? unfinishedCount(id) : 0), 0)
   return describe(
     { transfers, files: panes.flatMap(({ id }) => getFile(id) ?? []) },
     describeSaves(
       // An editor's tab can have the same session, and ends no copies.
       panes.flatMap(({ type, sftpSessionId: id }) => (type === 'sftp' && id ? copiesVia(id) : [])),
-      isLocking,
     ),
-    isLocking ? describeWork() : '',
   )
 }
 

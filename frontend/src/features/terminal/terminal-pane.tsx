@@ -6,7 +6,7 @@ import { Band } from '@/ui/band'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
-import { focusPage } from '@/ui/focus'
+import { focusPage, isDialogOpen } from '@/ui/focus'
 import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { useAfter } from '@/ui/use-after'
@@ -126,7 +126,7 @@ function Surface({
   return (
     <div className="relative min-h-0 grow overflow-hidden">
       <ContextMenu
-        onClosed={() => (findField.current ? findField.current.focus() : focusPage())}
+        onClosed={() => (findField.current && !isDialogOpen() ? findField.current.focus() : focusPage())}
         entries={() => [
           { label: 'Copy', icon: Copy, shortcut: keysFor('copy'), disabled: !hasSelection, onSelect: copy },
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },

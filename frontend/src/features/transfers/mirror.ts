@@ -106,7 +106,7 @@ async function read(sessionId: string) {
  * Whether the job uploads a file that another program has saved. The panel leaves such a job out, since the list of
  * files that are open in other programs shows how the upload goes.
  */
-const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
+export const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
   conflictPolicy === 'overwrite' && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 
 function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch[], asked: number) {

@@ -5,7 +5,7 @@ import { useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
 import { act, everything, queue, type Work } from './actions'
 import { currentSession, ledger, useRevision } from './ledger'
-import { forgetSession, knownSessions, readList, watchSession } from './mirror'
+import { forgetSession, isSaveOfProgram, knownSessions, readList, watchSession } from './mirror'
 import { requestsFor, type Entry } from './requests'
 import { isFinished } from './types'
 
@@ -29,6 +29,18 @@ function unfinished(sessionId: string | undefined): Work {
 export function unfinishedCount(sessionId?: string): number {
   const { jobs, requests } = unfinished(sessionId)
   return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
+}
+
+/** The number of unfinished transfers that only other windows show. */
+export async function unfinishedElsewhere(): Promise<number> {
+  const { getTabs, getWindowSessionTabs, currentWindowId } = useSessionStore.getState()
+  const here = getWindowSessionTabs(currentWindowId).map(({ sftpSessionId }) => sftpSessionId)
+  const sessionIds = new Set(
+    getTabs().flatMap(({ sftpSessionId: id }) => (id && !here.includes(id) ? id : [])),
+  )
+  const lists = [...sessionIds].map(sessionId => callCommand('sftp_list_jobs', { sessionId }).catch(() => []))
+  const jobs = (await Promise.all(lists)).flat().filter(job => !isFinished(job) && !isSaveOfProgram(job))
+  return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size
 }
 
 /** Some of what was asked for isn't in the back end's queue yet, and only this page knows of it. */
