@@ -97,6 +97,10 @@ test('without a mouse: open the files, upload, decide, rename, edit, save, close
   press('ctrl+shift+w')
   await there.hasKeys()
   await there.isOnRow('notes.txt')
+  press('ctrl+shift+a')
+  await focusIsOn(window, 'Find a tab')
+  press('Escape')
+  await there.hasKeys()
 
   press('ctrl+shift+w')
   await becomes(tabTypes, [])

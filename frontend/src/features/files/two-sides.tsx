@@ -81,7 +81,7 @@ export function TwoSides({
   const sideProps = (where: Where) => ({
     'data-files-side': where,
     // When this tab or page gets the keyboard, it goes to the side that had it last.
-    ...(active === where && { 'data-pane-focus': true, ...focusHome }),
+    ...(active === where && { 'data-pane-focus': 'latest', ...focusHome }),
     tabIndex: -1,
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       setActive(where)

@@ -31,11 +31,11 @@ export const useFocusedPane = (tab: Tab) => useFocusOrder(({ order }) => latestO
 const focusedPane = () => document.querySelector('[data-focused-pane]')
 
 /**
- * Moves the focus from the pane area into the focused pane: to its element with `data-pane-focus`, else to its list or
- * its first field.
+ * Moves the focus from the pane area into the focused pane: to its element with `data-pane-focus`, of several to the one
+ * that is marked as the latest, else to its list or its first field.
  */
 export function passFocusOn() {
-  const wanted = ['[data-pane-focus]', '[role=listbox]', 'input']
+  const wanted = ['[data-pane-focus=latest]', '[data-pane-focus]', '[role=listbox]', 'input']
   const found = wanted.map(selector => focusedPane()?.querySelector<HTMLElement>(selector))
   found.find(Boolean)?.focus()
 }
