@@ -333,6 +333,26 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   await sessionIsClosed(window, lost)
 })
 
+test('after a lost line in a window of its own, the main one takes no save for lost', async () => {
+  const { path, save, pid } = await openInEditor('a.txt')
+  const { id: tabId } = await tabCalled(window, 'lab')
+  await there.hasKeys()
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(window, 'lab')
+  await other.sees('1 open in other programs')
+  line.cut()
+  await other.click('button', 'Reconnect')
+  for (const text of ['once', 'twice']) {
+    save(text)
+    await becomes(() => textOf(path), text)
+  }
+  assert.doesNotMatch(await window.run(() => document.body.innerText), /not on the server/)
+  process.kill(pid)
+  await other.seesNoMore('1 open in other programs')
+  await other.call('session_move_tab', { tabId, toWindowId: null })
+  await modelHasWindows(window, 1)
+})
+
 for (const hasEnded of [false, true])
   test(`a save that is lost midway replaces nothing of a colleague's unasked, ${hasEnded ? 'also after its program has ended' : 'though its program goes on'}`, async () => {
     const name = `long${hasEnded}.txt`

@@ -2,7 +2,15 @@
 // closed, and tells of each save; the window that has the session's tab uploads it.
 import { create } from 'zustand'
 
-import { AccountChangedError, callCommand, emitEvent, errorText, isMainWindow, listenEvent } from '@/bridge'
+import {
+  AccountChangedError,
+  callCommand,
+  emitEvent,
+  errorText,
+  isMainWindow,
+  listenEvent,
+  until,
+} from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
 import { listed } from '@/ui/words'
@@ -294,6 +302,22 @@ export async function stopCopiesVia(sessionId: string) {
   await Promise.allSettled(copies.map(endWatch))
 }
 
+const claimOf = (watchId: string) => `velith.copy ${watchId}`
+
+/**
+ * Tells the other windows that this page sends the copy's saves. After a reconnect they can't see it: no tab names the
+ * session any more from which the copy came.
+ */
+const claim = (watchId: string) =>
+  void navigator.locks.request(claimOf(watchId), { ifAvailable: true }, () =>
+    until(useCopies, () => !getCopy(watchId)),
+  )
+
+async function isClaimed(watchId: string): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query()
+  return held.some(({ name }) => name === claimOf(watchId))
+}
+
 /**
  * Gives the copies of a lost session to the one in its place. Closing the lost one would remove them under the hands of
  * their programs.
@@ -302,6 +326,7 @@ export function handOverCopies(oldId: string, newId: string) {
   const copies = copiesVia(oldId)
   for (const copy of copies) {
     change(copy.watchId, { via: newId })
+    claim(copy.watchId)
     if (isUnsent(copy)) send(copy.watchId)
   }
   if (copies.some(({ sessionId }) => sessionId === oldId)) dropSession(oldId)
@@ -361,7 +386,7 @@ async function onChanged(saved: FileWatcherChangedPayload) {
   if (!getCopy(watchId)) {
     const user = openUserId()
     const place = placeOf(sessionId)
-    if (!user || !(place ? place === 'here' : isMainWindow())) return
+    if (!user || !(place ? place === 'here' : isMainWindow() && !(await isClaimed(watchId)))) return
     // The program that was started has ended, but another one has the file open too.
     const watcher = await watcherOf(saved)
     if (openUserId() !== user) return
