@@ -5,7 +5,8 @@
 import assert from 'node:assert/strict'
 import { after, afterEach, before, test } from 'node:test'
 
-import { openWindow, until } from './driver.mjs'
+import { output } from './device.mjs'
+import { until } from './driver.mjs'
 import {
   enter,
   focusIsOn,
@@ -28,6 +29,7 @@ import {
   listenTo,
   makeRoom,
   modelHasWindows,
+  openWatched,
   pane,
   placeOf,
   pullOut,
@@ -41,7 +43,7 @@ import {
   windowsShow,
 } from './windows.mjs'
 
-let main, server, other
+let main, exitCode, server, other
 const desk = [1300, 200]
 const events = [
   'drag-ghost-enter',
@@ -54,7 +56,7 @@ const events = [
 before(async () => {
   makeRoom()
   server = await startServer()
-  main = await openWindow()
+  ;({ window: main, exitCode } = await openWatched())
   await main.openVault()
   await openShells(main, server, 'one', 'two', 'count')
 })
@@ -260,4 +262,11 @@ test('a tab leaves a maximised window over the edge of the screen', async () => 
   const { width, height } = await windowAt(1200 - 93, 720 - 24)
   assert.deepEqual([width, height], [1000, 700])
   await takesKeys(await detachedPageOf(main, 'two'), 'two')
+})
+
+test('the program ends in mid-drag', async () => {
+  await takeHold(other, tab('one'))
+  await holdAt([2399, 700], () => modelHasWindows(main, 4))
+  process.kill(Number(output('xdotool', 'getwindowpid', shownWindows()[0].id)), 'SIGTERM')
+  assert.equal(await exitCode(), 0)
 })

@@ -151,9 +151,11 @@ async function openIn(env, binary, args) {
       return send(method, session + path, body)
     },
     handles: () => send('GET', `${session}/window/handles`),
-    stop: () => driver.kill(),
-    stopAll: () => {
+    // A driver that has lost its session leaves the program running, and the test would wait for it.
+    stop: async () => {
+      driver.kill()
       try {
+        for (const end = Date.now() + 10_000; Date.now() < end; await pause(50)) process.kill(-driver.pid, 0)
         process.kill(-driver.pid, 'SIGKILL')
       } catch {} // they have ended
     },
@@ -355,8 +357,8 @@ function pageOf(running, handle) {
     /** As a power cut does: the program gets no chance to finish anything. */
     kill: running.kill,
     close: async () => {
-      // A driver that has lost its session leaves the program running, and the test would wait for it.
-      await window.ask('DELETE', '').then(running.stop, running.stopAll)
+      await window.ask('DELETE', '').catch(() => {})
+      await running.stop()
     },
   }
   return window

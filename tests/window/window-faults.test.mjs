@@ -6,16 +6,14 @@ import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
 import { logs, output } from './device.mjs'
-import { pause, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { enter, openShells, pointer, press, stripIs, tabCalled } from './person.mjs'
 import { startServer } from './server.mjs'
 import {
   answerQuestion,
-  holdAt,
   makeRoom,
   modelHasWindows,
   moveTo,
-  openWatched,
   refuse,
   shownWindows,
   sparePage,
@@ -26,7 +24,7 @@ import {
   windowsShow,
 } from './windows.mjs'
 
-let main, exitCode, server, pid, mainPage
+let main, server, pid, mainPage
 // The server has homes of its own, but this folder is the same for both.
 const shared = mkdtempSync(`${tmpdir()}/served-`)
 chmodSync(shared, 0o777)
@@ -38,7 +36,7 @@ const newestPage = () => Number(output('pgrep', '--newest', '-P', pid, 'WebKitWe
 before(async () => {
   makeRoom()
   server = await startServer()
-  ;({ window: main, exitCode } = await openWatched())
+  main = await openWindow()
   await main.openVault()
   await openShells(main, server, 'one', 'two')
   pid = output('xdotool', 'getwindowpid', shownWindows()[0].id)
@@ -154,12 +152,4 @@ test('a page that hangs is loaded again when the desktop closes its window', asy
   await answerQuestion('Tab', 'Return')
   await until(() => starts('main') > before)
   await keysReachTwo('anew')
-})
-
-test('the program ends in mid-drag', async () => {
-  moveTo([40 + 100, 60 + 24])
-  pointer.down()
-  await holdAt([1300, 900], () => shownWindows().length === 2)
-  process.kill(Number(pid), 'SIGTERM')
-  assert.equal(await exitCode(), 0)
 })
