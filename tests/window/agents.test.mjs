@@ -350,9 +350,15 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)
   await shows(window, '42')
-  for (const input of [{ key: 'up', enter: true }, { text: '!1\n' }]) {
+  // Without UTF-8, the bytes of the last one are Alt+E, Alt+1 and Alt+#. As these keys it would run "# rm x".
+  for (const input of [
+    { key: 'up', enter: true },
+    { text: '!1\n' },
+    { text: '\x1b1\x1b#' },
+    { text: '屣' },
+  ]) {
     const recalled = agent.use('terminal_send', { terminal_id: first, ...input })
-    await answer('Enter then runs it unread', 'Deny')
+    await answer('run it unread', 'Deny')
     assert.match(await recalled, /denied/)
   }
   const mark = `/tmp/print-${process.pid}`

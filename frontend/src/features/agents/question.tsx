@@ -112,7 +112,13 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       />
       {kind === 'terminalInput' && canRunUnread(request) && (
         <Warning>
-          Some of these keys can bring back an earlier command, and Enter then runs it unread.
+          Some of these keys can change the line or bring back an earlier command, and run it unread.
+        </Warning>
+      )}
+      {kind === 'terminalInput' && hasLongCharacters(detail) && (
+        <Warning>
+          On a server without UTF-8, characters such as “é” act as keys: they can change the line and run it
+          unread.
         </Warning>
       )}
       {kind === 'writeFile' && <Content request={request} />}
@@ -195,12 +201,24 @@ function TabOfKeys({ id }: { id: string }) {
  */
 const fetching = /⇥|\^(?![CDLZ])[@-_]|![^\s=("']|^(?:\^(?![@-_])|⟨U\+005E⟩)/
 
-/** Whether Enter follows what can fetch a command. Ctrl+O is an Enter that fetches the next one. */
+/**
+ * What can run a line without Enter: Ctrl+O, which also fetches the next one, and Escape before another key, as which
+ * Alt is sent. In bash, Alt+1 and Alt+# make a comment a command again and run it.
+ */
+const running = /\^O|\^\[[^[O]/
+
+/** Whether these keys, with those typed before, can run what they don't show. */
 function canRunUnread({ typedBefore = '', detail }: ApprovalRequest) {
   const line = typedBefore.slice(typedBefore.lastIndexOf('⏎') + 1) + detail
   const entered = line.split('⏎').slice(0, -1)
-  return line.includes('^O') || entered.some(keys => fetching.test(keys))
+  return running.test(line) || entered.some(keys => fetching.test(keys))
 }
+
+/**
+ * Whether there are characters of several bytes. A shell whose locale isn't a UTF-8 one takes each of these bytes for a
+ * key with Alt: "È" deletes the word before it.
+ */
+const hasLongCharacters = (keys: string) => /[^ -~]/.test(keys.replace(/[⏎⇥⌫]|⟨(?:U\+005E|\d+ blanks)⟩/g, ''))
 
 /** What the agent would write. Only text has a preview, and "…" ends one that shows no more than the start. */
 function Content({ request: { preview, size, append } }: { request: ApprovalRequest }) {
