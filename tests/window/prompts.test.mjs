@@ -50,6 +50,7 @@ before(async () => {
     lines[name] = await startLine(server)
     ids[name] = await storeHost(window, lines[name], name, login)
   }
+  ids.twin = await storeHost(window, lines.web, 'twin', hosts.web)
   lines.unknown = await startLine(server)
   await storeHost(window, { port: lines.unknown.port, userKey: impostor.userKey }, 'unknown')
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
@@ -115,12 +116,14 @@ test('a changed key shows beside the old one, and Enter does not trust it', asyn
   await closeTab()
 })
 
-test("a trusted key is written into the host's record", async () => {
-  await window.call('host_unload', { hostId: ids.web })
+test("a trusted key is written into the host's record, also when it was known from another host", async () => {
+  await connect(window, 'twin')
+  await closeTab()
+  for (const hostId of [ids.web, ids.twin]) await window.call('host_unload', { hostId })
   await window.reload()
   await window.sees('anna@127.0.0.1')
   const holders = await window.call('host_forget_host_key', { hostname: '127.0.0.1', port: lines.web.port })
-  assert.deepEqual(holders, [ids.web])
+  assert.deepEqual(holders, [ids.web, ids.twin].sort())
 })
 
 test('a host without a login asks before the server hears of it, again when refused, and forgets with its last tab', async () => {

@@ -27,14 +27,32 @@ bool KnownHosts::is_confirmed(const std::string& endpoint, std::string_view fing
     return pin && pin->confirmed && pin->fingerprint == fingerprint;
 }
 
-void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint,
-                         const std::string& way) {
+// A teammate's host can have any address, and their jump host can lead from there to any machine. So a key
+// that was confirmed for a team's host tells nothing of one's own, unless both are reached without jump
+// hosts.
+bool KnownHosts::outweighs_own_record(const std::string& endpoint, std::string_view fingerprint,
+                                      const std::string& way) const {
+    if (!is_confirmed(endpoint, fingerprint, way))
+        return false;
+    const auto& team_way = find_pin(*this, endpoint, way)->team_way;
+    return !team_way || (way.empty() && team_way->empty());
+}
+
+void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way,
+                         bool is_own) {
+    const Pin confirmed{fingerprint, true, is_own ? std::nullopt : std::optional(way)};
+    const auto replace = [&](Pin& pin) {
+        const bool counts_more =
+            pin.confirmed && pin.fingerprint == fingerprint && !is_own && pin.team_way.value_or("").empty();
+        if (!counts_more)
+            pin = confirmed;
+    };
     // Whoever owns a jump host decides what is behind it, but not which key another way leads to.
-    if (const auto [pin, is_new] = pins.try_emplace(endpoint, fingerprint, true);
+    if (const auto [pin, is_new] = pins.try_emplace(endpoint, confirmed);
         !is_new && (way.empty() || pin->second.fingerprint == fingerprint))
-        pin->second = {fingerprint, true};
+        replace(pin->second);
     if (!way.empty())
-        pins_by_way[way][endpoint] = {fingerprint, true};
+        replace(pins_by_way[way][endpoint]);
 }
 
 void KnownHosts::note(const std::string& endpoint, const std::string& fingerprint, const std::string& way) {

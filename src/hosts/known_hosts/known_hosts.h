@@ -16,10 +16,12 @@ namespace velith::ssh::known_hosts {
 struct Pin {
     std::string fingerprint; // "SHA256:…"
     bool confirmed = false;  // by the user, on this device
+    // Set if it was confirmed only for hosts of teams: the way to such a host.
+    json::Omitted<std::string> team_way = {};
 
     bool operator==(const Pin&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed))
+BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed, team_way))
 
 // The user's approval to sign in to a host with an identity that isn't the host's own. It is valid as long as
 // the server stays the same. There is at most one for a host and an identity.
@@ -53,7 +55,12 @@ struct KnownHosts {
                                                     const std::string& way = "") const;
     bool is_confirmed(const std::string& endpoint, std::string_view fingerprint,
                       const std::string& way = "") const;
-    void confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way);
+    // Whether it was confirmed so that it counts in place of another key in the record of one's own host.
+    bool outweighs_own_record(const std::string& endpoint, std::string_view fingerprint,
+                              const std::string& way) const;
+    // `is_own` says whether the user was asked about a host of their own, and not about one of a team.
+    void confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way,
+                 bool is_own);
     // Leaves what is known already.
     void note(const std::string& endpoint, const std::string& fingerprint, const std::string& way);
     CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,

@@ -42,7 +42,7 @@ Result<void, std::string> InteractiveHostKeyVerifier::operator()(const HostKeyCo
         judgement = TRY(judge_now()); // an answer for another connection may have settled it
     }
     switch (judgement.decision) {
-    case Decision::trust: return {};
+    case Decision::trust: return put_in_record(presented, judgement);
     case Decision::refuse: return Fail(refusal_text(judgement, host, presented.key.fingerprint));
     case Decision::ask: TRY(ask(presented, judgement)); break;
     case Decision::save: break;
@@ -75,7 +75,7 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
     const auto endpoint = known_hosts::endpoint(host.hostname, host.port);
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
         if (judgement.decision == Decision::ask)
-            known.confirm(endpoint, key.fingerprint, host.way);
+            known.confirm(endpoint, key.fingerprint, host.way, host.is_own);
         else // what the user has confirmed for another connection meanwhile stays
             known.note(endpoint, key.fingerprint, host.way);
         if (identity)
@@ -86,16 +86,26 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
         return Fail(updated.error().text);
     if (!updated)
         return {}; // the key wasn't stored, so the next connection judges it anew
+    return put_in_record(presented, judgement);
+}
+
+Result<void, std::string> InteractiveHostKeyVerifier::put_in_record(const Case& presented,
+                                                                    const Judgement& judgement) {
+    const auto& [host, key, identity] = presented;
     auto hosts = hosts_->lock();
-    if (const auto* now = hosts->find(host.host_id);
-        now && (now->host != host.hostname || now->port != host.port))
+    const auto* now = hosts->find(host.host_id);
+    if (now && (now->host != host.hostname || now->port != host.port))
         return {}; // the host was edited meanwhile, and this isn't the key of its new address
+    // A key that is known from another host with this address goes into one's own record too: on a new device
+    // nothing else tells which key the host has. A team's record isn't written by each member.
+    const bool is_recorded = now && (now->teamId || now->serverFingerprint == key.fingerprint);
+    if (judgement.decision == Decision::trust && (is_recorded || !now))
+        return {};
     const auto cached = hosts->update_host_fingerprint(host.host_id, key.fingerprint);
     hosts.unlock();
     if (!cached)
         return Fail("Failed to update fingerprint in cache: " + cached.error().display());
-    const bool was_known = judgement.expected == key.fingerprint;
-    if (!was_known)
+    if (judgement.expected != key.fingerprint || !is_recorded)
         app_.emit((judgement.expected ? "ssh-fingerprint-updated-" : "ssh-fingerprint-saved-") + host.host_id,
                   HostKeyTrusted{host.host_id, host.hostname, host.port, key.type, key.fingerprint});
     return {};

@@ -27,6 +27,7 @@ class InteractiveHostKeyVerifier {
 
     Result<void, std::string> ask(const Case& presented, const Judgement& judgement);
     Result<void, std::string> remember(const Case& presented, const Judgement& judgement);
+    Result<void, std::string> put_in_record(const Case& presented, const Judgement& judgement);
 
     shell::App app_;
     hosts::HostManagerState* hosts_;

@@ -20,9 +20,12 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const std::string& end
     if (*expected != fingerprint)
         return {ask, expected, HostKeyQuestionKind::changed};
     const bool is_confirmed = known.is_confirmed(endpoint, fingerprint, host.way);
-    // The key may have been saved without a question for another host of this address, which a teammate has
-    // put behind a jump host of theirs.
-    if (const auto& recorded = host.synced_fingerprint; !is_confirmed && recorded && *recorded != fingerprint)
+    // The key may be that of another host with this address, which a teammate has put behind a jump host of
+    // theirs.
+    const bool outweighs_record =
+        host.is_own ? known.outweighs_own_record(endpoint, fingerprint, host.way) : is_confirmed;
+    if (const auto& recorded = host.synced_fingerprint;
+        recorded && *recorded != fingerprint && !outweighs_record)
         return {ask, recorded, HostKeyQuestionKind::changed};
     return {is_confirmed || may_skip_question ? trust : ask, expected};
 }

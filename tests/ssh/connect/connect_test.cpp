@@ -125,6 +125,27 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
         EXPECT_TRUE(server.logs("Received disconnect")) << server.log();
 }
 
+// A teammate who owns the jump host can have any machine answer behind it.
+TEST_F(Connecting, SendsNoPasswordOfOnesOwnToTheMachineOfATeammate) {
+    const SshServer gate, teammates("LogLevel DEBUG1");
+    load("gate", gate.port());
+    load("team's", teammates.port(), {"gate"});
+    load("own", teammates.port(), {"gate"});
+    {
+        const auto hosts = hosts_.lock();
+        hosts->find("gate")->teamId = hosts->find("team's")->teamId = "t1";
+        hosts->find("own")->serverFingerprint = "SHA256:own";
+        hosts->find("own")->username = "owner";
+    }
+    EXPECT_EQ(connect("team's"), connected_);
+    const auto warning = app_.listen("ssh-fingerprint-mismatch-s1", [&](const std::string& payload) {
+        EXPECT_TRUE(payload.contains(R"("expected":"SHA256:own")")) << payload;
+        answer(false);
+    });
+    EXPECT_TRUE(connect("own").ends_with("User rejected the new fingerprint"));
+    EXPECT_FALSE(teammates.log().contains("owner"));
+}
+
 TEST_F(Connecting, TellsWhereItFails) {
     const SshServer gate, closed_gate("AllowTcpForwarding no"), server("KbdInteractiveAuthentication no");
     const OddSshServer without_shell("refuse = {'shell'}\n");

@@ -128,6 +128,22 @@ TEST_F(Verifier, WarnsOfAChangedKey) {
     EXPECT_EQ(take_events().back(), "ssh-fingerprint-updated-" + trusted_);
 }
 
+// Otherwise a new device would know nothing of this host's key.
+TEST_F(Verifier, RecordsAKeyThatWasKnownFromAnotherHostOfTheAddress) {
+    ASSERT_TRUE(access().update([](KnownHosts& hosts) {
+        hosts.confirm("web:2222", shown, "", false);
+        return true;
+    }));
+    hosts_.lock()->find("h1")->teamId = "t1";
+    EXPECT_EQ(verify(), "trusted");
+    EXPECT_EQ(take_events(), std::vector<std::string>()) << "each member would write the team's record";
+    load_host({});
+    EXPECT_EQ(verify(), "trusted");
+    EXPECT_EQ(take_events(), std::vector{"ssh-fingerprint-updated-" + trusted_});
+    EXPECT_EQ(verify(), "trusted");
+    EXPECT_EQ(take_events(), std::vector<std::string>());
+}
+
 TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
     answer_ = [this] {
         load_host(old, "other");
