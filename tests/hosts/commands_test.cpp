@@ -328,12 +328,25 @@ TEST_F(HostCommands, ApproveLoginsWhereThisDeviceHasBeen) {
         hosts.pins["10.0.0.5:22"] = {"SHA256:x", true};
         return true;
     }));
+    // Behind its jump host, one's own host is another machine than the first that was known at the address.
+    const auto behind = [&](const std::string& id, const std::optional<std::string>& team_id) {
+        DecryptedSshHost host{.host = "10.0.0.5", .port = 22, .serverFingerprint = "SHA256:" + id};
+        host.teamId = team_id;
+        EXPECT_TRUE(hosts_.lock()->load_host_for_owner(epoch, id, std::move(host)));
+    };
+    behind("own", {});
+    behind("teams", "t1");
     EXPECT_EQ(call("host_approve_logins", R"({"logins":[
                   {"hostId":"h1","identityId":"i1","hostname":"10.0.0.5","port":22},
-                  {"hostId":"h2","identityId":"i2","hostname":"10.0.0.6","port":22}]})"),
+                  {"hostId":"h2","identityId":"i2","hostname":"10.0.0.6","port":22},
+                  {"hostId":"own","identityId":"i3","hostname":"10.0.0.5","port":22},
+                  {"hostId":"teams","identityId":"i4","hostname":"10.0.0.5","port":22}]})"),
               "null");
-    const ssh::known_hosts::Approval approval{"h1", "i1", "10.0.0.5:22", "SHA256:x"};
-    EXPECT_EQ(known.current()->approvals, std::vector{approval});
+    using Approval = ssh::known_hosts::Approval;
+    EXPECT_EQ(known.current()->approvals,
+              (std::vector<Approval>{{"h1", "i1", "10.0.0.5:22", "SHA256:x"},
+                                     {"own", "i3", "10.0.0.5:22", "SHA256:own"},
+                                     {"teams", "i4", "10.0.0.5:22", "SHA256:x"}}));
 }
 
 } // namespace

@@ -257,9 +257,10 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
 
 // The page has copied these logins from the records of hosts into identities. Each host was already used with
 // its login, so this is approved here without asking the user, except where this device knows no host key of
-// the server.
-Result<void, Text> host_approve_logins(KeyManagerState& account, cache::DeviceCache& device,
-                                       const std::vector<HostLogin>& logins) {
+// the server. A record's own key goes first: the other may be that of a teammate's machine, which has the
+// same address behind another jump host.
+Result<void, Text> host_approve_logins(HostManagerState& hosts, KeyManagerState& account,
+                                       cache::DeviceCache& device, const std::vector<HostLogin>& logins) {
     const auto approved =
         TRY(own_known_hosts(account, device)).access.update([&](ssh::known_hosts::KnownHosts& known) {
             bool has_changed = false;
@@ -268,7 +269,11 @@ Result<void, Text> host_approve_logins(KeyManagerState& account, cache::DeviceCa
                 const auto pin = known.pins.find(endpoint);
                 if (pin == known.pins.end())
                     continue;
-                known.approve({host_id, identity_id, endpoint, pin->second.fingerprint});
+                const auto manager = hosts.lock();
+                const auto* host = manager->find(host_id);
+                const bool is_own = host && !host->teamId && host->host == hostname && host->port == port;
+                const auto recorded = is_own ? host->serverFingerprint : std::nullopt;
+                known.approve({host_id, identity_id, endpoint, recorded.value_or(pin->second.fingerprint)});
                 has_changed = true;
             }
             return has_changed;
