@@ -160,12 +160,12 @@ const mostValues = 1_000_000
  * gigabyte. Signs in texts don't count: a stranger could fill a team's name with them, invite somebody, and so have the
  * list of all their teams refused.
  */
-function hasTooManyValues(text: string): boolean {
+export function hasTooManyValues(text: string, most = mostValues): boolean {
   const signs = /[,[{"]/g
   let values = 0
   // Each value can have a name, so there are at most two texts to a comma.
   for (let steps = 0; signs.test(text); ++steps) {
-    if (values === mostValues || steps > 3 * mostValues) return true
+    if (values === most || steps > 3 * most) return true
     const place = signs.lastIndex - 1
     if (text[place] === '"') signs.lastIndex = endOfText(text, place) + 1
     else ++values

@@ -13,15 +13,16 @@ const status = wordOf(['invited', 'accepted', 'active'])
 const shareList = record<Sent['shareList']>({ list: text, signature: text })
 
 /**
- * How long the lists of all entries may be together. That is room for thousands of recipients, and in longer ones a
- * server could hide values by the million: the window would stand still while they are read.
+ * Room for thousands of recipients. In a longer list, or in many that are that long, a server could hide values by the
+ * million: the window would stand still while they are read.
  */
-const longestLists = 2_000_000
+const longestList = 1_000_000
+const longestTogether = 2_000_000
 
 /** The page reads the list of an entry's recipients itself, before the back end has checked the signature. */
 const ownShareList: Reader<Sent['shareList']> = value => {
   const signed = shareList(value)
-  if (!signed) return undefined
+  if (!signed || signed.list.length > longestList) return undefined
   try {
     return recipientsIn(signed).every(({ invitationId }) => text(invitationId)) ? signed : undefined
   } catch {
@@ -86,8 +87,8 @@ const notReadable = "The server's list of shares can't be read."
 export function readLists(body: { sent?: unknown; received?: unknown }) {
   const { sent, received } = body
   if (!Array.isArray(sent) || !Array.isArray(received)) throw new Error(notReadable)
-  const lengths = sent.map(one => text(one?.shareList?.list)?.length ?? 0)
-  if (lengths.reduce((sum, length) => sum + length, 0) > longestLists) throw new Error(notReadable)
+  const lengths = sent.map(one => text(one?.shareList?.list)?.length ?? 0).filter(size => size <= longestList)
+  if (lengths.reduce((sum, size) => sum + size, 0) > longestTogether) throw new Error(notReadable)
   const unreadable = [
     ...sent.filter(one => !readSent(one)).map(one => one?.entryId),
     ...received.filter(one => !readReceived(one)).map(one => one?.id),

@@ -55,3 +55,15 @@ test('of frames that come without end, each kind is heard twice a second, and th
   expect(cursors).toEqual([1, 50, 100])
   release()
 })
+
+test('a frame over which the window would stand still is not read', async () => {
+  const { send } = fakeShell(() => 7)
+  const heard = vi.fn()
+  const release = websocketManager.onEvent('other', heard)
+  websocketManager.connect('u1', () => {})
+  const frames = [[[]], Array(30_000).fill(0)].map(more => JSON.stringify({ type: 'other', more }))
+  frames.forEach((data, index) => send(1, { index, message: { type: 'message', data } }))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(heard).toHaveBeenCalledTimes(1)
+  release()
+})

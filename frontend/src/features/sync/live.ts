@@ -2,6 +2,7 @@
 import { callCommand, CommandChannel, type Commands } from '@/bridge'
 
 import { getDataUrl } from '../server/address'
+import { hasTooManyValues } from '../server/request'
 import { pauseAfter } from './pauses'
 import { checkSession } from './wire'
 
@@ -47,7 +48,11 @@ function closeSocket() {
   if (id) callCommand('ws_proxy_close', { id: Number(id) }).catch(() => {})
 }
 
+/** A server can send a hundred frames a second, and with thousands of values in each the window would hardly move. */
+const mostInFrame = 100
+
 function readFrame(text: string): Frame | undefined {
+  if (hasTooManyValues(text, mostInFrame)) return undefined
   try {
     return JSON.parse(text) ?? undefined
   } catch {
