@@ -355,6 +355,7 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
     { key: 'up', enter: true },
     { text: '!1\n' },
     { text: '\x1b1\x1b#' },
+    { text: '\x1b[A\x1b[13u' },
     { text: '屣' },
   ]) {
     const recalled = agent.use('terminal_send', { terminal_id: first, ...input })

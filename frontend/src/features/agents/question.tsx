@@ -202,10 +202,11 @@ function TabOfKeys({ id }: { id: string }) {
 const fetching = /⇥|\^(?![CDLZ])[@-_]|![^\s=("']|^(?:\^(?![@-_])|⟨U\+005E⟩)/
 
 /**
- * What can run a line without Enter: Ctrl+O, which also fetches the next one, and Escape before another key, as which
- * Alt is sent. In bash, Alt+1 and Alt+# make a comment a command again and run it.
+ * What can run a line without Enter: Ctrl+O, which also fetches the next one, and the keys that begin with Escape, but for
+ * the arrows and their neighbours. In bash, Alt+1 and Alt+# make a comment a command again and run it, and some shells
+ * know Enter by a sequence too (ESC [ 13 u).
  */
-const running = /\^O|\^\[[^[O]/
+const running = /\^O|\^\[(?!$|[[O][A-DFH]|\[\d~)/
 
 /** Whether these keys, with those typed before, can run what they don't show. */
 function canRunUnread({ typedBefore = '', detail }: ApprovalRequest) {
