@@ -138,6 +138,9 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     }
     if (found->kind == Kind::special)
         return preflight::Failed{not_a_regular_file(target.path).display()};
+    // Whoever is asked about a file a second time has agreed to lose changes: it may be a log that grows.
+    if (run.agreed || run.is_save || policy == ConflictPolicy::OverwriteIfNewer)
+        run.replaces = *found;
     const bool times_differ = own.modified && found->modified && *own.modified != *found->modified;
     return preflight::Proceed{.may_be_one_file = seen && found->kind == Kind::regular &&
                                                  own.size == found->size && !times_differ};

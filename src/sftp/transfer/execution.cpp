@@ -334,8 +334,22 @@ void take_permissions_of_old(const JobRun& run, RemoteFile& file) {
         (void)file.set_stat({.permissions = *old->permissions & ACCESSPERMS}, run.stalled);
 }
 
-Result<void, AppError> replace_old(JobRun& run) {
+// A large file takes its time, in which somebody can save the one that it is to replace.
+Result<void, IoError> check_old(JobRun& run) {
     TRY(go_on(run));
+    if (!run.replaces)
+        return {};
+    const auto now = run.job.direction == SftpTransferDirection::Upload
+                         ? remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)
+                         : local_status(run.job.localPath, Links::keep);
+    run.has_old_changed = now && (now->size != run.replaces->size || now->modified != run.replaces->modified);
+    if (run.has_old_changed)
+        return Fail(IoError::other("Failed to replace the old file: somebody has changed it meanwhile"));
+    return {};
+}
+
+Result<void, AppError> replace_old(JobRun& run) {
+    TRY(check_old(run));
     return put_in_place(*run.sftp, run.written_path, run.job.remotePath);
 }
 
@@ -593,7 +607,7 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
     auto finished = logged(close_written(std::move(target)), in_download, "Failed to flush");
     if (run.writes_beside()) {
         if (finished)
-            finished = go_on(run);
+            finished = check_old(run);
         if (finished && ::rename(run.written_path.c_str(), run.job.localPath.c_str()) < 0)
             finished = logged(Result<void, IoError>(Fail(IoError::last())), in_download,
                               "Failed to replace the old file");

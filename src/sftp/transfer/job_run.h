@@ -44,7 +44,10 @@ struct JobRun {
     bool owns_destination = false;
     std::optional<ConflictFileInfo> agreed; // see StoredJob
     FileStatus source;                      // as the conflict check has found it
-    bool is_save = false; // by another program, so that the server's file is new and not a copy
+    // The old file as the check has found it, if a change since then isn't to be lost with it.
+    std::optional<FileStatus> replaces;
+    bool has_old_changed = false; // since the check
+    bool is_save = false;         // by another program, so that the server's file is new and not a copy
     std::optional<FileStatus> read_back; // of a save: the server's file when it was last found to be equal
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one that refuses links

@@ -124,9 +124,11 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
     const auto executed = run.job.direction == SftpTransferDirection::Upload
                               ? execute_job_upload(run, proceed.found_nothing)
                               : execute_job_download(run, proceed.found_nothing.has_value());
-    // Somebody has made a file since the destination was found to be free, so check again.
-    if (!executed && std::exchange(run.found_nothing_before, false) && !run.owns_destination &&
-        tries_left > 0)
+    // Somebody has made a file since the destination was found to be free, or changed the one that was there,
+    // so check again. For a save of another program the page does that.
+    const bool is_outdated = std::exchange(run.found_nothing_before, false) ||
+                             (std::exchange(run.has_old_changed, false) && !run.is_save);
+    if (!executed && is_outdated && !run.owns_destination && tries_left > 0)
         return check_and_execute(run, tries_left - 1);
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }

@@ -97,6 +97,32 @@ TEST_P(EitherWay, AFileThatChangesWhileItsQuestionIsOpenIsAskedAboutOnceMore) {
     }
 }
 
+TEST_P(EitherWay, AFileThatChangesWhileItsSuccessorIsOnTheWayIsNotLost) {
+    put(from_ / "a", noise(900'000), 2000);
+    put(to_ / "a", "old", 1000);
+    EXPECT_EQ(run(job("asked", way_, "a")), "conflict");
+    auto arrived = hold_midway("asked");
+    ASSERT_TRUE(queue_.resolve_conflict("asked", Overwrite));
+    arrived->wait();
+    put(to_ / "a", "somebody's work", 3000);
+    go_on_->set();
+    EXPECT_EQ(outcome("asked"), "conflict");
+    EXPECT_EQ(content_of(to_ / "a"), "somebody's work");
+    ASSERT_TRUE(queue_.resolve_conflict("asked", Overwrite));
+    EXPECT_EQ(outcome("asked"), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+}
+
+TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
+    put(from_ / "a", noise(900'000), 2000);
+    put(to_ / "a", "old", 1000);
+    start_and_hold_midway(job("1", way_, "a", OverwriteIfNewer));
+    put(to_ / "a", "somebody's work", 3000);
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_EQ(content_of(to_ / "a"), "somebody's work");
+}
+
 TEST_P(EitherWay, AFileThatChangesBeforeTheNextTryIsAskedAboutToo) {
     put(from_ / "a", noise(900'000), 2000);
     put(to_ / "a", "old", 1000);

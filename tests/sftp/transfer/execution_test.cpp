@@ -210,6 +210,18 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     EXPECT_EQ(size_after, 4u);
 }
 
+TEST_F(Transfers, ASaveFailsWhereAColleagueHasSavedMeanwhile) {
+    queue_.on_upload([](const TransferJob&) { return [](const UploadEnd&) { ADD_FAILURE(); }; });
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old", 1000);
+    start_and_hold_midway(job("1", Upload, "a", ConflictPolicy::Overwrite));
+    put(there_ / "a", "of a colleague");
+    go_on_->set();
+    EXPECT_EQ(outcome("1"),
+              "failed: IO error: Failed to replace the old file: somebody has changed it meanwhile");
+    EXPECT_EQ(content_of(there_ / "a"), "of a colleague");
+}
+
 // Only after half a save may the next one replace what is there without a question.
 TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereItHasReplacedTheOldFile) {
     int halves = 0;
