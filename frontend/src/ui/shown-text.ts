@@ -7,7 +7,7 @@ export const beyondPile = /(?<=[\p{M}\p{DI}]{16})[\p{M}\p{DI}]+/gu
 const turns = /[\u202a-\u202e\u2066-\u2069]/g
 
 /** Characters before U+0300 are no combining marks and don't turn the text around. */
-const beyondLatin = /[\u0300-\uffff]/
+export const beyondLatin = /[\u0300-\uffff]/
 
 const letters = new Intl.Segmenter()
 

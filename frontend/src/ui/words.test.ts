@@ -20,9 +20,12 @@ test('of such names only the beginnings are compared', () => {
   expect([byName(`${long}b`, `${long}a`), byName('web10', 'Web2')]).toEqual([0, 1])
 })
 
-test('names of nothing but marks, which another account can give its files, do not hold up a list', () => {
-  const names = Array.from({ length: 1500 }, (_, i) => `${'\u0f71\u0f72'.repeat(490)}${1500 - i}`)
+test.each([
+  ['1', '\u0f71\u0f72'.repeat(490)],
+  ['2500', `\u0f40${'\u0f71\u0f72\u0f73\u0f74'.repeat(4)}`.repeat(57)], // its end doesn't count
+])('names full of marks, which another account can give its files, do not hold up a list', (first, marks) => {
+  const names = Array.from({ length: 2500 }, (_, i) => `${marks}${2500 - i}`)
   const start = performance.now()
-  expect(sortedByName(names, name => name)).toEqual(names.toReversed())
+  expect(sortedByName(names, name => name)[0]!.slice(marks.length)).toBe(first)
   expect(performance.now() - start).toBeLessThan(8000)
 })

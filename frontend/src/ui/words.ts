@@ -1,4 +1,4 @@
-import { shownText, withoutPiles } from './shown-text'
+import { beyondLatin, shownText } from './shown-text'
 
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`
@@ -19,11 +19,17 @@ export function listed(names: readonly string[], most = 6): string {
 
 const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
+const manyMarks = /(\p{M}{4})\p{M}+/gu
+
 /**
- * What of a name counts in the order: only its start, since a teammate can write one of a million characters, and no
- * piles of marks, of which a comparison can take milliseconds. Either would hold up a list.
+ * What of a name counts in the order: only its start, and few of the marks on each letter. A teammate can write a name
+ * of a million characters, and in some scripts a letter with its marks takes a thousand times as long to compare as an
+ * "a". A list of such names would hold up the window.
  */
-const orderKey = (name: string) => withoutPiles(name.slice(0, 1000))
+function orderKey(name: string): string {
+  const start = name.slice(0, 1000)
+  return beyondLatin.test(start) ? start.replace(manyMarks, '$1').slice(0, 100) : start.slice(0, 255)
+}
 
 export const byName = (a: string, b: string) => compare(orderKey(a), orderKey(b))
 
