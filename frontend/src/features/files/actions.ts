@@ -10,7 +10,7 @@ import { isArchive, whyNotReadable } from './archive-names'
 import type { Browser, Naming } from './browser'
 import type { Pane } from './commands'
 import { countOf, formatCount } from '../sftp/format'
-import { joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
+import { inOneLine, joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
 import { requireRole, type Entry, type Side } from './side'
 import { readAgain } from '../sftp/store'
 
@@ -105,7 +105,9 @@ export async function uploadPaths(sessionId: string, paths: readonly string[], f
 }
 
 export const copyPaths = (entries: readonly Entry[]) =>
-  callCommand('plugin:clipboard-manager|write_text', { text: entries.map(({ path }) => path).join('\n') })
+  callCommand('plugin:clipboard-manager|write_text', {
+    text: entries.map(({ path }) => inOneLine(path)).join('\n'),
+  })
 
 /** Creates an entry or renames one, and gives it the focus. */
 export async function giveName(browser: Browser, naming: Naming, name: string) {

@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process'
+
 import { expect, test } from 'vitest'
 
-import { joinPath, liesIn, nameOf, nameRefusal, parentOf, splitEnding, typedPath } from './paths'
+import { inOneLine, joinPath, liesIn, nameOf, nameRefusal, parentOf, splitEnding, typedPath } from './paths'
 
 test.each([
   ['/', '/', '/'],
@@ -51,4 +53,10 @@ test('names that could not be, or would mean something else, are refused', () =>
 test('a path of nothing but slashes, as an odd server can name, takes no time', () => {
   const path = `${'/'.repeat(200_000)}x`
   expect([nameOf(path), parentOf(path)]).toEqual(['x', '/'])
+})
+
+test('a copied path stays one word of one line, whatever another account has put into the name', () => {
+  const path = "/srv/it's \\n\nreboot\x1b"
+  expect(inOneLine('/srv/a b')).toBe('/srv/a b')
+  expect(execFileSync('bash', ['-c', `printf %s ${inOneLine(path)}`], { encoding: 'utf8' })).toBe(path)
 })

@@ -41,3 +41,12 @@ export function nameRefusal(name: string, isTaken: (name: string) => boolean): s
   if (isTaken(name)) return `"${name}" exists already.`
   return undefined
 }
+
+/**
+ * Another account can put a line end into a name. In a terminal the rest of the name would run as a command, so such a
+ * path is copied as shells read it from one line.
+ */
+export const inOneLine = (path: string) =>
+  /[\0-\x1f\x7f]/.test(path)
+    ? `$'${path.replace(/[\\'\0-\x1f\x7f]/g, sign => `\\x${sign.charCodeAt(0).toString(16).padStart(2, '0')}`)}'`
+    : path
