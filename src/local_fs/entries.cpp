@@ -3,6 +3,7 @@
 #include "local_fs/paths.h"
 #include "utils/descriptor.h"
 #include "utils/descriptor_limit.h"
+#include "utils/file_lists.h"
 #include "utils/folder_deletion.h"
 #include "utils/log.h"
 
@@ -135,7 +136,7 @@ Result<void, IoError> delete_folder(const HeldEntry& entry) {
 
 } // namespace
 
-Result<void, std::string> delete_entry(const std::string& path) {
+Result<void, std::string> delete_entry(const std::string& path, std::optional<bool> listed_as_file) {
     log::debug("[LocalFS] local_delete: Deleting {}", path);
     const auto entry = hold(normalize_path_lexical(path));
     const auto status = entry ? entry->status() : Fail(entry.error());
@@ -145,7 +146,9 @@ Result<void, std::string> delete_entry(const std::string& path) {
     }
     const std::string kind = S_ISDIR(status->st_mode) ? "directory" : "file";
     Result<void, IoError> deleted;
-    if (S_ISDIR(status->st_mode))
+    if (S_ISDIR(status->st_mode) && listed_as_file.value_or(false))
+        deleted = Fail(IoError::other(std::string(became_folder)));
+    else if (S_ISDIR(status->st_mode))
         deleted = delete_folder(*entry);
     else if (::unlinkat(entry->folder.get(), entry->name.c_str(), 0) < 0)
         deleted = Fail(IoError::last());

@@ -25,6 +25,10 @@ inline constexpr std::string_view folder_moved = "The folder is not where it was
                                                  "something on its path was replaced by a link. List it "
                                                  "again, then try again.";
 
+// The refusal to delete a folder where a file was listed: nobody has agreed to lose what is in it.
+inline constexpr std::string_view became_folder = "It was a file when its folder was listed, and is a folder "
+                                                  "now. List the folder again, then try again.";
+
 inline std::string refusal_of_foreign_link(std::string_view who, std::string_view link,
                                            std::string_view target) {
     return fmt::format("{} does not follow another account's link to what is not its own. {} leads to {}: "

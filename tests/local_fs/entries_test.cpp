@@ -94,6 +94,16 @@ TEST_F(LocalEntries, StayWhereALinkHasTakenTheirFoldersPlace) {
     EXPECT_EQ(content("home/file") + content("home/folder/inside") + content("other"), "keptkepttheirs");
 }
 
+TEST_F(LocalEntries, StayWhereAFolderHasTakenAFilesPlace) {
+    put("was-a-file/file", "kept");
+    const auto remove_file = [&](const std::string& name) {
+        return run("local_delete", fmt::format(R"({{"path":"{}","listedAsFile":true}})", path(name)));
+    };
+    EXPECT_EQ(remove_file("was-a-file"), quoted("Failed to delete directory: " + std::string(became_folder)));
+    EXPECT_EQ(content("was-a-file/file"), "kept");
+    EXPECT_EQ(remove_file("was-a-file/file"), "null");
+}
+
 TEST_F(LocalEntries, GoWithAllThatIsInThem) {
     put("kept/file", "kept");
     put("folder/a/b/file", "");

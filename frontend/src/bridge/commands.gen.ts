@@ -143,7 +143,7 @@ export interface Commands {
   local_create_archive: { args: { baseDir: string; sourceNames: string[]; outputName: string; format: string }; answer: null }
   local_create_dir: { args: { path: string }; answer: null }
   local_create_file: { args: { path: string }; answer: null }
-  local_delete: { args: { path: string }; answer: null }
+  local_delete: { args: { path: string; listedAsFile?: boolean | null }; answer: null }
   local_extract_archive: { args: { archivePath: string; destinationDir: string }; answer: null }
   local_get_downloads_dir: { args: {}; answer: string }
   local_get_drives: { args: {}; answer: string[] }
@@ -198,7 +198,7 @@ export interface Commands {
   sftp_close_session: { args: { sessionId: string }; answer: null }
   sftp_create_archive: { args: { sessionId: string; baseDir: string; sourceNames: string[]; outputName: string; format: string }; answer: null }
   sftp_create_file: { args: { sessionId: string; path: string }; answer: null }
-  sftp_delete: { args: { sessionId: string; path: string }; answer: null }
+  sftp_delete: { args: { sessionId: string; path: string; listedAsFile?: boolean | null }; answer: null }
   sftp_disable_elevation: { args: { sessionId: string }; answer: SftpSessionInfo }
   sftp_enable_elevation: { args: { sessionId: string; password?: string | null }; answer: ({ status: 'elevated' } & Elevated) | ({ status: 'passwordRequired' } & PasswordRequired) | ({ status: 'wrongPassword' } & WrongPassword) }
   sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }

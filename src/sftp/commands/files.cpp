@@ -41,14 +41,14 @@ AppError with_few_lines(const AppError& error) {
 // As root, entries are deleted and their permissions changed by scripts: SFTP works on whole paths, and would
 // follow a link that another account has put on the way.
 Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::string& session_id,
-                                    const std::string& path) {
+                                    const std::string& path, bool listed_as_file) {
     TRY(check_delete_path(path));
     log::debug("[SFTP] delete: Deleting {} for session {}", path, session_id);
     const auto session = TRY(sessions.get_session(session_id));
     const SessionShell shell(*session);
     if (shell.root_kind() == SftpRootKind::Standard)
-        return delete_remote_path(*session->sftp, path);
-    const auto script = TRY(root_shell::delete_as_root_script(path, session->root_login));
+        return delete_remote_path(*session->sftp, path, listed_as_file);
+    const auto script = TRY(root_shell::delete_as_root_script(path, session->root_login, listed_as_file));
     if (const auto deleted = shell.run(script, "delete"); !deleted)
         return Fail(with_few_lines(deleted.error()));
     log::debug("[SFTP] delete: Removed {} as root", path);
@@ -137,10 +137,10 @@ sftp_check_exists(SftpSessionManager& sessions, const std::string& session_id, c
 }
 
 Result<void, std::string> sftp_delete(SftpSessionManager& sessions, const std::string& session_id,
-                                      const std::string& path) {
+                                      const std::string& path, std::optional<bool> listed_as_file) {
     log::debug("[SFTP] Command: sftp_delete for session {} path {}", session_id, path);
-    return answer(delete_entry(sessions, session_id, path), "sftp_delete failed for session " + session_id,
-                  "Failed to delete");
+    return answer(delete_entry(sessions, session_id, path, listed_as_file.value_or(false)),
+                  "sftp_delete failed for session " + session_id, "Failed to delete");
 }
 
 Result<void, std::string> sftp_chmod(SftpSessionManager& sessions, const std::string& session_id,

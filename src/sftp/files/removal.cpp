@@ -3,6 +3,7 @@
 #include "sftp/files/failure.h"
 #include "sftp/files/listing.h"
 #include "sftp/paths/paths.h"
+#include "utils/file_lists.h"
 #include "utils/folder_deletion.h"
 #include "utils/text.h"
 
@@ -137,11 +138,14 @@ Result<void, AppError> check_delete_path(std::string_view path) {
     return {};
 }
 
-Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path) {
+Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path, bool listed_as_file) {
     // With a slash behind it even LSTAT follows a link, and the folder that it leads to would be emptied.
     path.erase(path.find_last_not_of('/') + 1);
     const auto above = sftp.refusing_links();
-    if (TRY(step(above->lstat(path), operation, "Failed to get metadata")).is_dir())
+    const bool is_folder = TRY(step(above->lstat(path), operation, "Failed to get metadata")).is_dir();
+    if (is_folder && listed_as_file)
+        return Fail(IoError::other(std::string(became_folder)));
+    if (is_folder)
         return TreeRemoval(sftp, *above, path).run();
     TRY(removed(above->remove(path)));
     log::debug("[SFTP] delete: Successfully removed file {}", path);

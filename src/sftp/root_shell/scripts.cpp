@@ -50,6 +50,13 @@ else:
 if left:
     sys.exit('\n'.join(left)))py";
 
+// Without "-r", rm takes no folder, not even one that has just got the name.
+constexpr char delete_file[] = R"sh(if [ -d "./$name" ] && [ ! -L "./$name" ]; then
+printf '%s\n' {}; exit 4
+fi
+rm -f -- "./$name" 2>&1
+exit)sh";
+
 // BusyBox's rm isn't used: it walks by paths, where another account can put a link at any moment. Every tool
 // goes on after what it can't delete, and names that.
 constexpr char delete_script[] = R"sh({library}
@@ -59,6 +66,7 @@ name={name}
 if [ ! -e "./$name" ] && [ ! -L "./$name" ]; then
 printf '%s\n' {gone}; exit 2
 fi
+{file}
 delete() {{
 if rm --version 2>/dev/null | grep -q 'GNU coreutils'; then
 rm -rf --one-file-system -- "./$name"
@@ -174,7 +182,8 @@ Result<RootPath, AppError> split_root_delete_path(std::string_view path) {
     return RootPath{slash == 0 ? "/" : plain->substr(0, slash), plain->substr(slash + 1)};
 }
 
-Result<std::string, AppError> delete_as_root_script(std::string_view path, bool is_root_login) {
+Result<std::string, AppError> delete_as_root_script(std::string_view path, bool is_root_login,
+                                                    bool listed_as_file) {
     TRY(refuse_nul(path, "Delete path"));
     const auto [parent, name] = TRY(split_root_delete_path(path));
     const auto refusal = no_tool("Deleting as root needs GNU rm, a BSD rm or Python 3 on the host, or rm and "
@@ -186,6 +195,7 @@ Result<std::string, AppError> delete_as_root_script(std::string_view path, bool 
     return fmt::format(delete_script, "library"_a = library(), "parent"_a = posix_quote(parent),
                        "name"_a = posix_quote(name), "enter"_a = enter_listed_folder("parent"),
                        "gone"_a = posix_quote(fmt::format("No such file or directory: {}", path)),
+                       "file"_a = listed_as_file ? fmt::format(delete_file, posix_quote(became_folder)) : "",
                        "python"_a = build_python_heredoc_command("python3", program),
                        "no_tool"_a = posix_quote(refusal), "partly"_a = posix_quote(deleted_partly),
                        "perhaps_partly"_a = posix_quote(deleted_perhaps_partly));

@@ -21,7 +21,8 @@ struct RootPath {
 
 Result<RootPath, AppError> split_root_delete_path(std::string_view path);
 
-Result<std::string, AppError> delete_as_root_script(std::string_view path, bool is_root_login);
+Result<std::string, AppError> delete_as_root_script(std::string_view path, bool is_root_login,
+                                                    bool listed_as_file = false);
 
 Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeChange change,
                                                    std::optional<std::uint32_t> listed_uid,

@@ -1,4 +1,5 @@
 #include "file_commands.h"
+#include "utils/file_lists.h"
 
 #include <future>
 
@@ -53,6 +54,14 @@ TEST_F(Deleting, AFolderGoesWithAllThatIsInIt) {
     ::mkfifo(path("tree/pipe").c_str(), 0600);
     EXPECT_EQ(remove("tree/"), "null");
     EXPECT_EQ(tree(), (Names{"target", "target/kept"}));
+}
+
+TEST_F(Deleting, AFolderThatHasTakenAFilesPlaceStays) {
+    plant("was-a-file/kept");
+    EXPECT_TRUE(call("sftp_delete", path("was-a-file"), R"("listedAsFile":true)").contains(became_folder));
+    EXPECT_EQ(tree(), (Names{"was-a-file", "was-a-file/kept"}));
+    EXPECT_EQ(call("sftp_delete", path("was-a-file/kept"), R"("listedAsFile":true)"), "null");
+    EXPECT_EQ(tree(), Names{"was-a-file"});
 }
 
 TEST_F(Deleting, ALinkThatTakesAFoldersPlaceIsNotEntered) {

@@ -36,7 +36,7 @@ TEST(RootDelete, TakesExactlyTheEntryOnEveryRoad) {
             host.sh("ln -sf /usr/bin/busybox ../bin/rm");
         if (kind.tools == "bsd") // which knows no long options
             host.sh(R"(cd ../bin; rm rm uname; printf '#!/usr/bin/sh\necho FreeBSD\n' >uname
-                printf '#!/usr/bin/sh\n[ "$1 $2" = "-rf --" ] && exec /usr/bin/rm "$@"; exit 64\n' >rm
+                printf '#!/usr/bin/sh\ncase "$1 $2" in -*f\ --) exec /usr/bin/rm "$@" ;; esac; exit 64\n' >rm
                 chmod 755 rm uname)");
         host.sh("mkdir -p keep tree/deep/er; touch a keep/file; ln -s ../keep tree/link; ln -s keep link; "
                 "ln -s gone dangling; mkfifo tree/pipe; echo 'raise SystemExit(9)' >shutil.py");
@@ -47,6 +47,12 @@ TEST(RootDelete, TakesExactlyTheEntryOnEveryRoad) {
             host.sh(fmt::format("touch ./{0} tree/deep/{0}", posix_quote(name)));
             EXPECT_EQ(remove(name), "0") << name;
         }
+        const auto remove_file = [&](const std::string& name) {
+            return host.run(delete_as_root_script(host.path(name), false, true));
+        };
+        EXPECT_EQ(remove_file("keep"), "4 " + std::string(became_folder));
+        host.sh("ln -s keep linked; touch ./-file");
+        EXPECT_EQ(remove_file("linked") + remove_file("-file") + remove_file("gone")[0], "002");
         EXPECT_EQ(remove("link/file"), moved);
         EXPECT_EQ(remove("gone"), "2 No such file or directory: ~/gone");
         EXPECT_EQ(remove("gone/x"), "2 No such file or directory: ~/gone");

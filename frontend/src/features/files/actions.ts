@@ -126,9 +126,9 @@ export async function giveName(browser: Browser, naming: Naming, name: string) {
 /** As the user whom the question has named. */
 export async function remove(browser: Browser, entries: readonly Entry[], role: string) {
   const { side } = browser.getState()
-  const removeOne = async ({ path }: Entry) => {
+  const removeOne = async (entry: Entry) => {
     requireRole(side, role)
-    await side.remove(path)
+    await side.remove(entry)
   }
   await whileLeaving(browser, entries, () => forEach('delete', entries, removeOne))
 }

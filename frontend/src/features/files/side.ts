@@ -21,7 +21,8 @@ export interface Side {
   createFile: (path: string) => Promise<unknown>
   createFolder: (path: string) => Promise<unknown>
   rename: (from: string, to: string) => Promise<unknown>
-  remove: (path: string) => Promise<unknown>
+  /** A folder goes with all that is in it, but not if a file was listed there. */
+  remove: (entry: Entry) => Promise<unknown>
   /** Which archive tools a server has. Missing for this computer, which lacks none. */
   archiveTools?: () => Promise<SftpArchiveCapabilities>
   listArchive: (path: string) => Promise<ArchiveContentEntry[]>
@@ -58,7 +59,7 @@ export const thisComputer: Side = {
   createFile: path => callCommand('local_create_file', { path }),
   createFolder: path => callCommand('local_create_dir', { path }),
   rename: (oldPath, newPath) => callCommand('local_rename', { oldPath, newPath }),
-  remove: path => callCommand('local_delete', { path }),
+  remove: ({ path, isDir }) => callCommand('local_delete', { path, listedAsFile: !isDir }),
   listArchive: archivePath => callCommand('local_list_archive_contents', { archivePath }),
   extractArchive: (archivePath, destinationDir) =>
     callCommand('local_extract_archive', { archivePath, destinationDir }),
@@ -112,7 +113,10 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
       if (from.toLowerCase() !== to.toLowerCase()) await refuseTaken(to)
       await ask(callCommand('sftp_rename', { sessionId, from, to }))
     },
-    remove: path => (isRoot(sessionId) ? script : ask)(callCommand('sftp_delete', { sessionId, path })),
+    remove: ({ path, isDir }) =>
+      (isRoot(sessionId) ? script : ask)(
+        callCommand('sftp_delete', { sessionId, path, listedAsFile: !isDir }),
+      ),
     archiveTools: () => ask(callCommand('sftp_archive_probe_capabilities', { sessionId })),
     listArchive: archivePath => ask(callCommand('sftp_list_archive_contents', { sessionId, archivePath })),
     extractArchive: (archivePath, destinationDir) =>
