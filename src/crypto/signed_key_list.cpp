@@ -36,7 +36,7 @@ Bytes signed_bytes(std::string_view data) {
 
 std::optional<VerifiedKeys> verified_keys(const SignedKeyList& list, std::string_view user_id) {
     const auto data = json::read<SklDataIn>(list.data);
-    if (!data || data->v != 1 || data->flags != 0 || data->userId != user_id)
+    if (!data || user_id.empty() || data->v != 1 || data->flags != 0 || data->userId != user_id)
         return std::nullopt;
     const auto signing = decode_exact<PublicKey>(data->signingPublicKey);
     const auto agreement = decode_exact<PublicKey>(data->x25519PublicKey);

@@ -58,6 +58,7 @@ TEST(SignedKeyList, IsNotSignedWithoutAccountOrTime) {
 TEST(SignedKeyList, IsRefusedInAnyOtherForm) {
     const auto data = canonical_data("u1", signer().public_key(), agreement, 0);
     EXPECT_FALSE(is_refused(signed_text(data)));
+    EXPECT_TRUE(is_refused(signed_text(canonical_data("", signer().public_key(), agreement, 0)), ""));
 
     const struct {
         const char *from, *to;
