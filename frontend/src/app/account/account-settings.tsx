@@ -119,26 +119,32 @@ function DeleteAccount({
   const [password, setPassword] = useState('')
   const [isSure, setSure] = useState(false)
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
+  const isCancelled = useRef(false)
 
+  const cancel = () => {
+    isCancelled.current = true
+    onClose()
+  }
   const check = async () => {
     await unlock(account, account.hasPassword ? password : null).catch(
       wrongPassword('Your password is incorrect.'),
     )
-    await onSure()
+    // The check takes long enough for somebody to think better of it.
+    if (!isCancelled.current) await onSure()
   }
 
   return (
     <Dialog
       open
       role="alertdialog"
-      onOpenChange={onClose}
+      onOpenChange={cancel}
       title="Delete this account?"
       description="Its hosts, keys and identities are gone for good."
       error={error}
       onSubmit={() => handleSubmit(check)}
       buttons={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={cancel}>Cancel</Button>
           <Button
             type="submit"
             variant="destructive"
