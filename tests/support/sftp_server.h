@@ -20,6 +20,15 @@ class SftpServerProcess : public SocketStream {
     // No file gets longer than 100 KiB.
     static constexpr auto with_small_disk = "trap '' XFSZ; ulimit -f 200; exec";
 
+    // The file is a mounted one with the text "old", as /etc/hosts is in many containers. Only this server
+    // sees it, and no more than 1 MB has room there.
+    static std::string with_mounted(const std::string& file, const std::string& further_command = "true",
+                                    const std::string& options = "") {
+        return "exec unshare --mount sh -c 'mount -t tmpfs -o size=1m none /mnt && printf old >/mnt/file && "
+               "mount --bind /mnt/file " +
+               file + " && " + further_command + " && exec \"$0\" " + options + "'";
+    }
+
     explicit SftpServerProcess(const std::string& launcher = plain)
         : SftpServerProcess(launcher, socket_pair()) {}
 

@@ -58,16 +58,27 @@ std::optional<bool> has_owner_of(const Attributes& original, SftpClient& sftp, c
     return made && made->owner ? std::optional(made->owner == original.owner) : std::nullopt;
 }
 
+// As far as the server tells.
+bool has_same_readers(const Attributes& now, const Attributes& original) {
+    const auto access = [](const Attributes& of) { return *of.permissions & ACCESSPERMS; };
+    return (!now.owner || !original.owner || now.owner == original.owner) &&
+           (!now.permissions || !original.permissions || access(now) == access(original));
+}
+
 // Writes into the old file itself, so that its owner, its group and with them its readers stay. False if the
-// server doesn't let the user do that.
-Result<bool, AppError> write_old_file(SftpClient& sftp, const std::string& path, std::string_view content) {
+// server doesn't let the user do that, or if another file has taken its place.
+Result<bool, AppError> write_old_file(SftpClient& sftp, const std::string& path, const Attributes& original,
+                                      std::string_view content) {
     const auto old = sftp.lstat(path);
-    if (!old || !old->is_regular())
+    if (!old || !old->is_regular() || !has_same_readers(*old, original))
         return false;
     auto file = sftp.open(path, OpenMode::create_or_truncate);
     if (!file && file.error().is_refusal())
         return false;
     auto opened = TRY(step(std::move(file), operation, "Failed to write content"));
+    // Whoever shares the folder could have put a file of their own there just now, to read a private text.
+    if (const auto now = opened.stat(); now && !has_same_readers(*now, original))
+        return Fail(failed_step(operation, "Failed to write content", "another file has taken its place"));
     TRY(write_content(opened, content));
     TRY(step(opened.close(), operation, "Failed to write content"));
     return true;
@@ -92,11 +103,27 @@ Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const 
     // A server that is only slow still moves the file, so it is moved back.
     if (!moved && moved.error().kind == SftpError::Kind::timeout)
         put_back(sftp, backup, path);
-    TRY(step(moved, operation, failure));
+    auto done = step(moved, operation, failure);
+    // This is all that a server tells of a mounted file. Other refusals have words of their own: the file is
+    // gone, or may not be moved.
+    if (!done && moved.error().is(StatusCode::failure))
+        return Fail(IoError{EBUSY, done.error().detail()});
+    TRY(std::move(done));
     return backup;
 }
 
 } // namespace
+
+bool stays_in_place(const AppError& error) {
+    const auto* io = error.as<IoError>();
+    return io && io->code == EBUSY;
+}
+
+AppError half_written(const AppError& error, const std::string& temporary) {
+    return IoError::other(
+        fmt::format("Failed to write the whole file (all of its new content is beside it in {}): {}",
+                    remote_name(temporary), error.detail()));
+}
 
 Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
     constexpr std::string_view failure = "Failed to rename temp file to target";
@@ -122,7 +149,7 @@ Result<void, AppError> write_remote_file(SftpClient& client, const std::string& 
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
     // Emptying a file can't fail halfway. It is often a log that a program holds open: if a new file took its
     // place, the disk would stay full, and what the program logs from then on would be lost.
-    if (content.empty() && TRY(write_old_file(sftp, path, content)))
+    if (content.empty() && TRY(write_old_file(sftp, path, original, content)))
         return {};
     // The new file is as private as the original from the start, and has no set-id bit while it is half
     // written.
@@ -138,29 +165,32 @@ Result<void, AppError> write_remote_file(SftpClient& client, const std::string& 
     // the new file doesn't exist.
     const bool is_closed = !opened && (opened.error().is(StatusCode::permission_denied) ||
                                        opened.error().is(StatusCode::no_such_file));
-    if (is_closed && TRY(write_old_file(sftp, path, content)))
+    if (is_closed && TRY(write_old_file(sftp, path, original, content)))
         return {};
     std::optional file(TRY(step(std::move(opened), operation, not_created)));
 
-    auto saved = fill(*file, content, original);
-    const auto has_its_owner = saved ? has_owner_of(original, sftp, temporary) : std::nullopt;
-    if (has_its_owner == false) {
-        const auto written = write_old_file(sftp, path, content);
-        if (!written) // the old file may be half written, and the new one has the whole text
-            return Fail(
-                AppError(IoError::other(fmt::format("{}. The whole text is beside it in {}",
-                                                    written.error().display(), remote_name(temporary)))));
+    // The new file stays beside the old one until that is written.
+    const auto write_itself = [&]() -> Result<bool, AppError> {
+        const auto written = write_old_file(sftp, path, original, content);
+        if (!written)
+            return Fail(half_written(written.error(), temporary));
         if (*written) {
             file.reset();
             warn_of(sftp.remove(temporary), "remove the copy");
-            return {};
         }
-    }
+        return *written;
+    };
+    auto saved = fill(*file, content, original);
+    const auto has_its_owner = saved ? has_owner_of(original, sftp, temporary) : std::nullopt;
+    if (has_its_owner == false && TRY(write_itself()))
+        return {};
     if (saved)
         saved = finish(*file, original, has_its_owner == true);
     file.reset(); // some servers neither rename nor remove an open file
     if (saved)
         saved = put_in_place(sftp, temporary, path);
+    if (!saved && stays_in_place(saved.error()) && TRY(write_itself()))
+        return {};
     if (!saved)
         (void)sftp.remove(temporary);
     return saved;

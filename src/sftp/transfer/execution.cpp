@@ -207,7 +207,7 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // after this the old file is changed
-    if (found && half == 0 && !run.writes_beside() && !run.owns_destination) {
+    if (found && half == 0 && !run.writes_beside() && !run.owns_destination && !run.must_write_old) {
         // A small file is whole by the time that one beside it would have been made. So it is finished even
         // when somebody cancels: otherwise neither the old nor the new one would be there.
         if (run.source.size <= buffer_size)
@@ -393,6 +393,15 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile
     return hash;
 }
 
+// There was a file before, and somebody can have saved it just after this upload. That isn't to be lost.
+AppError changed_meanwhile(JobRun& run) {
+    run.set_owns_destination(false);
+    return failed_step(in_upload, "Failed to check the copy",
+                       "the server's file is not what was sent. Somebody may have changed it meanwhile");
+}
+
+Result<bool, AppError> write_old(JobRun& run, std::uint64_t size);
+
 // Sends the source without its first `half` bytes, which the server's file has already. True when the
 // server's file then equals the source.
 Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
@@ -476,6 +485,8 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     }
     if (run.writes_beside())
         if (const auto replaced = replace_old(run); !replaced) {
+            if (stays_in_place(replaced.error()) && TRY(write_old(run, transferred)))
+                return true;
             leave_half(run, transferred);
             return Fail(replaced.error());
         }
@@ -483,6 +494,27 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);
     return true;
+}
+
+// Sends all again, into the old file itself. The new one of `size` bytes stays beside it until that is done,
+// and the next run can go on with it. False if the server doesn't let the user write the old file.
+Result<bool, AppError> write_old(JobRun& run, std::uint64_t size) {
+    const auto whole = std::exchange(run.written_path, run.job.remotePath);
+    run.must_write_old = true;
+    run.cancel = {}; // otherwise neither the old file nor the new one would be there
+    auto written = upload(run, {}, 0);
+    const bool is_untouched = !written && !run.owns_destination;
+    if (written == false)
+        written = Fail(changed_meanwhile(run));
+    run.written_path = whole;
+    if (written) {
+        remove_uploaded(run);
+        return true;
+    }
+    run.note_half(size);
+    if (is_untouched)
+        return false;
+    return Fail(half_written(written.error(), whole));
 }
 
 } // namespace
@@ -543,11 +575,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         remove_uploaded(run);
         return Fail(IoError::other("Hash mismatch after upload"));
     }
-    // There was a file before, and somebody can have saved it just after this upload. That isn't to be lost.
-    run.set_owns_destination(false);
-    return Fail(
-        failed_step(in_upload, "Failed to check the copy",
-                    "the server's file is not what was sent. Somebody may have changed it meanwhile"));
+    return Fail(changed_meanwhile(run));
 }
 
 Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {

@@ -40,6 +40,7 @@ struct JobRun {
     TransferJob job;
     std::string wanted_path;              // the destination before the policy "rename" gave another name
     std::string written_path;             // the job's destination, or the new file beside it
+    bool must_write_old = false;          // as no other file can take the destination's place
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
     std::optional<ConflictFileInfo> agreed; // see StoredJob

@@ -62,6 +62,9 @@ TEST_F(Files, AreWrittenAndRead) {
     at_home("ln x held"); // for a program that has the file open
     EXPECT_EQ(write("x", {{"content", ""}}), "Wrote 0 bytes to x.");
     EXPECT_EQ(at_home("cat held"), "");
+    at_home("touch mounted; mount --bind held mounted"); // as /etc/hosts is in many containers
+    EXPECT_EQ(write("mounted", {{"content", "new"}}), "Wrote 3 bytes to mounted.");
+    EXPECT_EQ(at_home("cat held; ls -A | grep -c tmp || true"), "new0\n");
 
     std::string large;
     while (large.size() < 1'048'576)

@@ -165,12 +165,80 @@ TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
           {PacketType::open, 1, "Failed to create temp file"},
           {PacketType::write, 1, "Failed to write content"},
           {PacketType::close, 1, "Failed to close temp file"},
-          {PacketType::rename, 1, "Failed to move the original file aside"},
           {PacketType::rename, 2, "Failed to rename temp file to target"}}) {
         ScriptedSftpServer server(refusing(type, {place}));
         use(server.client());
         EXPECT_EQ(save("file"), failed + text + ": No");
         expect_only_the_original();
+    }
+}
+
+TEST_F(Saving, AMountedFileIsWrittenItself) {
+    const auto file = put("file", "hidden by the mount");
+    const auto read = [&] { return json::read<std::string>(call("sftp_read_file", file)).value(); };
+    for (const auto* options : {"", "-P posix-rename"}) {
+        use(SftpServer(SftpServerProcess::with_mounted(file, "true", options)).client);
+        EXPECT_EQ(save("file"), "null");
+        EXPECT_EQ(read(), "new");
+        EXPECT_EQ(tree(), Names{"file"});
+    }
+
+    use(SftpServer(SftpServerProcess::with_mounted(file, "mount -o remount,bind,ro " + file)).client);
+    EXPECT_EQ(save("file"), failed + "Failed to move the original file aside: Failure");
+    EXPECT_EQ(read(), "old");
+    EXPECT_EQ(tree(), Names{"file"});
+
+    // Whoever is left with half a file must find the rest.
+    use(SftpServer(SftpServerProcess::with_mounted(file)).client);
+    const std::string text(2'000'000, 'x');
+    const auto answer = save("file", text);
+    auto beside = tree();
+    beside.erase("file");
+    ASSERT_EQ(beside.size(), 1u);
+    const auto copy = *beside.begin();
+    EXPECT_EQ(answer, failed + "Failed to write the whole file (all of its new content is beside it in " +
+                          copy + "): Failed to write content: Failure");
+    EXPECT_TRUE(content_of(copy) == text);
+}
+
+// Another account that shares the folder can put a link to the user's own file there, or a file that it can
+// read.
+TEST_F(Saving, AFileThatNoOtherCanReplaceIsWrittenOnlyIfItIsStillThere) {
+    const std::string refused = failed + "Failed to move the original file aside: Failure";
+    for (const bool is_link : {true, false}) {
+        for (const int openings : {0, 1, 2}) { // of the old file, until the other is there
+            SCOPED_TRACE(fmt::format("{} {}", is_link, openings));
+            put("own", "own");
+            put("file", "old");
+            ::chmod(path("file").c_str(), 0600);
+            int left = -1;
+            ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+                const bool is_rename = request.type == PacketType::rename;
+                if (is_rename)
+                    left = openings;
+                if (left == 0 || (request.type == PacketType::open && left > 0 && --left == 0)) {
+                    fs::remove(path("file"));
+                    if (is_link)
+                        fs::create_symlink("own", path("file"));
+                    else if (::chown(put("file", "theirs").c_str(), 12, 34) < 0)
+                        return std::nullopt;
+                    left = -1;
+                }
+                return is_rename || is_posix_rename(request)
+                           ? std::optional(request.status(StatusCode::failure))
+                           : std::nullopt;
+            });
+            use(server.client());
+            const auto answer = save("file");
+            if (openings == 0 || (openings == 1 && is_link))
+                EXPECT_EQ(answer, refused);
+            else if (openings == 1)
+                EXPECT_TRUE(answer.ends_with("another file has taken its place")) << answer;
+            EXPECT_EQ(content_of("file"), is_link ? "own" : openings == 1 ? "" : "theirs");
+            EXPECT_EQ(content_of("own"), "own");
+            for (const auto& name : tree())
+                fs::remove(path(name));
+        }
     }
 }
 

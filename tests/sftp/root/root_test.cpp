@@ -109,6 +109,13 @@ TEST_F(Root, LastsForWhatIsUnderWay) {
     EXPECT_TRUE(root_is_gone());
 }
 
+TEST_F(Root, SavesAMountedFile) {
+    server_.as_root("cd /srv; echo old >real; touch hosts; mount --bind real hosts");
+    elevate();
+    EXPECT_EQ(at("sftp_write_file", "/srv/hosts", R"(,"content":"new")"), "null");
+    EXPECT_EQ(server_.as_root("cat /srv/real; ls -A /srv"), "newhosts\nreal\n");
+}
+
 TEST_F(Root, DeletesAndChangesPermissionsThroughScripts) {
     server_.as_root("mkdir /srv/t; cd /srv/t; touch a 'a ' $(seq 40); ln -s t /srv/link");
     elevate();

@@ -487,6 +487,44 @@ TEST_P(EitherWay, AFileIsReplacedOnlyByAWholeOne) {
     EXPECT_EQ(entries_in(to_), 1);
 }
 
+TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled) {
+    put(there_ / "a", "hidden by the mount");
+    const support::SftpServer server(support::SftpServerProcess::with_mounted(there_ / "a"));
+    open_session("m", server.client);
+    const auto send = [&](const std::string& id, std::size_t size) {
+        put(here_ / "a", noise(size));
+        return run(job(id, Upload, "a", ConflictPolicy::Overwrite, "m"));
+    };
+    const auto expect_arrived = [&](const std::string& id) {
+        auto back = job("back " + id, Download, "a", {}, "m");
+        back.localPath = here_ / id;
+        EXPECT_EQ(run(back), "completed");
+        EXPECT_TRUE(content_of(here_ / id) == content_of(here_ / "a"));
+        EXPECT_EQ(entries_in(there_.path()), 1);
+    };
+    std::uint64_t before = 0;
+    bool was_cancelled = false;
+    const auto cancelling = app_.listen("sftp-job-progress-1", [&](const std::string& payload) {
+        const auto now = json::read<JobProgressPayload>(payload).value().transferredBytes;
+        if (now < std::exchange(before, now))
+            was_cancelled = queue_.cancel_job("1").has_value();
+    });
+    EXPECT_EQ(send("1", 900'000), "completed");
+    EXPECT_TRUE(was_cancelled);
+    expect_arrived("1");
+
+    const auto failure = send("2", 2'000'000);
+    const auto name = failure.substr(0, failure.find(')')).substr(failure.find(" .") + 1);
+    EXPECT_EQ(failure, "failed: IO error: Failed to write the whole file (all of its new content is beside "
+                       "it in " +
+                           name + "): Failure");
+    EXPECT_TRUE(content_of(there_ / name) == noise(2'000'000));
+    ASSERT_TRUE(queue_.retry_job("2"));
+    EXPECT_EQ(outcome("2"), failure);
+    EXPECT_EQ(send("3", 800'000), "completed");
+    expect_arrived("3");
+}
+
 TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
     put(from_ / "a", noise(40'000'000));
     put(to_ / "a", "old");
