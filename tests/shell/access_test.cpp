@@ -21,15 +21,15 @@ TEST(Access, GivesEachKindOfWindowItsCommands) {
     std::size_t grants = 0;
     for (const auto& [key, list] : table.allowed_grants)
         grants += list.size();
-    EXPECT_EQ(table.allowed_grants.size(), 472u);
-    EXPECT_EQ(grants, 671u);
+    EXPECT_EQ(table.allowed_grants.size(), 473u);
+    EXPECT_EQ(grants, 672u);
     EXPECT_TRUE(table.denied_grants.empty());
 
     const struct {
         const char* label;
         int commands;
     } windows[] = {
-        {"main", 472}, {"detached-x", 330}, {"detached-", 330}, {"detached", 0},
+        {"main", 473}, {"detached-x", 330}, {"detached-", 330}, {"detached", 0},
         {"Main", 0},   {"main2", 0},        {"other", 0},       {"", 0},
         {"*", 0},
     };

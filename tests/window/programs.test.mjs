@@ -16,6 +16,7 @@ import { after, before, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 
 import { chooseFile } from './desktop.mjs'
+import { openWindow } from './driver.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
@@ -488,4 +489,19 @@ test('locking names the save that it would cost, and leaves no copy', async () =
   await window.click('button', 'Lock')
   await becomes(() => readdirSync(`${process.env.XDG_RUNTIME_DIR}/velith-edit`), [])
   await window.seesNoMore('b.txt')
+})
+
+test('after velith was killed, the next start tells where the copies of other programs are', async t => {
+  await window.close()
+  const sides = await startSides()
+  t.after(sides.stop)
+  ;({ window, there } = sides)
+  await saveProgramFor(window, 'txt', editor)
+  await openFiles(window)
+  const { copy } = await openInEditor('a.txt')
+  await window.kill()
+  const next = await openWindow()
+  t.after(next.close)
+  await next.sees('velith ended while they had 1 file of a server open.')
+  await next.sees(copy.split('/').slice(0, -3).join('/'))
 })

@@ -8,6 +8,7 @@ import { keepBackups } from '@/features/backup/schedule'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
 import { noteSeenKey } from '@/features/fingerprints/store'
 import { openFolder } from '@/features/hosts/store'
+import { tellOfLeftCopies } from '@/features/programs/copies'
 import { Prompts } from '@/features/prompts/prompts'
 import { TabPages } from '@/features/session/pages'
 import { PaneArea } from './workspace/pane-area'
@@ -20,6 +21,7 @@ import { TransferQuestions } from '@/features/transfers/transfer-questions'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { focusPage } from '@/ui/focus'
+import { reportFailure } from '@/ui/notices'
 import { useMedia } from '@/ui/use-media'
 
 import { areas, homePath } from './areas'
@@ -58,6 +60,10 @@ export function AppShell() {
     if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
   useEffect(keepBackups, [])
+  useEffect(
+    () => void tellOfLeftCopies().catch(reportFailure('Could not look for files of other programs')),
+    [],
+  )
   useSubscription(
     () =>
       listenEvent('ssh-fingerprint-seen', ({ payload }) => {

@@ -215,6 +215,7 @@ export interface Commands {
   sftp_list_file_watchers: { args: { sessionId: string }; answer: ActiveWatcher[] }
   sftp_list_files_beside: { args: { watchId: string }; answer: string[] }
   sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
+  sftp_list_left_copies: { args: {}; answer: string[] }
   sftp_list_programs: { args: { remotePath: string }; answer: InstalledProgram[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
@@ -483,6 +484,7 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'session_log_choose_folder',
   'session_log_reset_folder',
   'settings_decrypt',
+  'sftp_list_left_copies',
   'share_note_list',
   'share_open_received',
   'share_rewrap',

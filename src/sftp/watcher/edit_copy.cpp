@@ -107,6 +107,15 @@ std::vector<fs::path> files_beside(const fs::path& copy) {
     return found;
 }
 
+std::vector<fs::path> all_edit_copies() {
+    std::vector<fs::path> found;
+    std::error_code missing;
+    for (const auto& session : fs::directory_iterator(edit_root(), missing))
+        for (const auto& folder : fs::directory_iterator(session, missing))
+            std::ranges::copy(files_beside(folder.path() / ""), std::back_inserter(found));
+    return found;
+}
+
 void cleanup_local_file(const fs::path& copy) {
     std::error_code missing;
     for (const auto& entry : fs::directory_iterator(copy.parent_path(), missing)) {

@@ -32,6 +32,9 @@ Result<void, IoError> rewrite_edit_copy(const std::filesystem::path& copy, ByteV
 // What was saved in the copy's folder under other names, as some programs do that have a format of their own.
 std::vector<std::filesystem::path> files_beside(const std::filesystem::path& copy);
 
+// All copies of all sessions, with what was saved beside them.
+std::vector<std::filesystem::path> all_edit_copies();
+
 // Removes the copy, and its folder unless there are files beside it: nobody has those anywhere else.
 void cleanup_local_file(const std::filesystem::path& copy);
 

@@ -273,6 +273,17 @@ std::vector<std::string> FileWatcherManager::list_files_beside(const std::string
     return paths;
 }
 
+std::vector<std::string> FileWatcherManager::list_left() {
+    std::set<fs::path> own_folders;
+    for (const auto& copy : shared_->table.lock()->copies)
+        own_folders.insert(copy.parent_path());
+    std::vector<std::string> paths;
+    for (const auto& copy : all_edit_copies())
+        if (!own_folders.contains(copy.parent_path()))
+            paths.push_back(text::to_utf8(copy.native()));
+    return paths;
+}
+
 std::size_t FileWatcherManager::watcher_count() {
     const auto table = shared_->table.lock();
     return std::ranges::count_if(table->watchers, [](auto& entry) { return !entry.second->has_ended; });

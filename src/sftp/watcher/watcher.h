@@ -71,6 +71,8 @@ class FileWatcherManager {
     std::optional<ActiveWatcher> get(const std::string& watch_id);
     // What the copy's program has saved under other names. Nobody uploads that.
     std::vector<std::string> list_files_beside(const std::string& watch_id);
+    // The copies of an earlier velith that was killed, or that kept them since their saves hadn't arrived.
+    std::vector<std::string> list_left();
     std::size_t watcher_count();
 
     void stop_watch(const std::string& watch_id);

@@ -254,6 +254,12 @@ TEST_F(OwnEditor, KeepsWhatItSavesUnderAnotherName) {
     EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
 }
 
+TEST_F(OwnEditor, HasCopiesThatALaterRunFinds) {
+    const auto copy = open().localPath;
+    EXPECT_EQ(call("sftp_list_left_copies", ""), "[]");
+    EXPECT_EQ(FileWatcherManager().list_left(), std::vector{copy});
+}
+
 TEST_F(OwnEditor, SaysWhyItDoesNotOpen) {
     const std::string failed = "Failed to open with external program: ";
     const auto root = path("run/velith-edit");

@@ -13,7 +13,7 @@ import {
 } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
-import { listed } from '@/ui/words'
+import { counted, listed } from '@/ui/words'
 
 import { openUserId, useAccount } from '../account/store'
 import { stampOf, type Stamp } from '../sftp/places'
@@ -262,6 +262,21 @@ async function tellOfFilesBeside({ watchId, remotePath }: Copy) {
     description: `What was saved beside your copy of ${nameOf(remotePath)} stays until you lock the vault or log out: ${parentOf(paths[0]!)}`,
     duration: Infinity,
   })
+}
+
+/**
+ * When velith is killed, programs go on saving in their copies, and nobody sends that. The copies can be of another
+ * account, so their names aren't told.
+ */
+export async function tellOfLeftCopies() {
+  const paths = await callCommand('sftp_list_left_copies')
+  if (paths.length === 0) return
+  const folder = parentOf(parentOf(parentOf(paths[0]!)))
+  const notice = toast.warning('Saves of other programs may be only on this computer', {
+    description: `velith ended while they had ${counted(paths.length, 'file')} of a server open. What they save there reaches no server, and stays only until you log out: ${folder}`,
+    duration: Infinity,
+  })
+  notices.add(notice)
 }
 
 async function endWatch(copy: Copy) {
