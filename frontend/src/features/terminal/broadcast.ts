@@ -35,6 +35,16 @@ export function listenersOf(sessionId: string): string[] | undefined {
     .flatMap(other => other.sshSessionId ?? [])
 }
 
+/**
+ * Whether a program asks for a line and the cursor stands behind its question, as sudo does for a password. Shells turn on
+ * the marks around pastes while they wait for a command.
+ */
+export function asksForAnswer({ modes, buffer: { active } }: Pick<Terminal, 'modes' | 'buffer'>): boolean {
+  if (modes.bracketedPasteMode) return false
+  const line = active.getLine(active.baseY + active.cursorY)
+  return /[:：]$/.test(line?.translateToString(true, 0, active.cursorX).trimEnd() ?? '')
+}
+
 const paste = /^\x1b\[200~([^]*)\x1b\[201~$/
 
 /**

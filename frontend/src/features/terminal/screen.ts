@@ -3,7 +3,7 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 
-import { asSentTo, connectedSessions, listenersOf, listenToInput } from './broadcast'
+import { asksForAnswer, asSentTo, connectedSessions, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
@@ -208,9 +208,19 @@ export class TerminalScreen {
     if (isReport) return void (this.#history || this.#typing.report(text))
     if (this.#misses()) return
     if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
+    this.#hasHeard = true
     this.#typing.type(text)
     this.#passOn(text)
   }
+
+  /** Whether anything has been typed into the session. */
+  #hasHeard = false
+
+  /**
+   * Whether the session has come after the command by which the others now ask something. The answer can be a password,
+   * which would stand at this session's prompt for all to see.
+   */
+  #missedQuestion = () => !this.#hasHeard && !asksForAnswer(this.term)
 
   /**
    * The line that somebody types, with the sessions that were connected when it began. One that has come since must not
@@ -226,10 +236,15 @@ export class TerminalScreen {
     const { bracketedPasteMode: isAtPrompt } = this.term.modes
     if (!listeners || this.#line?.isAtPrompt !== isAtPrompt) this.#line = undefined
     if (!listeners) return
+    const { screens } = useScreens.getState()
+    const isAnswer = !this.#line && asksForAnswer(this.term)
     const { there } = (this.#line ??= { there: connectedSessions(), isAtPrompt })
     for (const id of listeners) {
-      const other = there.has(id) && useScreens.getState().screens[id]
-      if (other) other.#typing.type(asSentTo(other.term, text))
+      const other = screens[id]
+      if (other && isAnswer && other.#missedQuestion()) there.delete(id)
+      if (!other || !there.has(id)) continue
+      other.#hasHeard = true
+      other.#typing.type(asSentTo(other.term, text))
     }
     // Enter, Ctrl+C, Ctrl+D and Ctrl+U end a line, and a program that fills the terminal has none.
     if (/[\r\x03\x04\x15]$/.test(text) || this.term.buffer.active.type === 'alternate') this.#line = undefined
