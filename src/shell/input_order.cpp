@@ -21,6 +21,14 @@ static bool is_repeated_press(const GdkEvent* event) {
     return event->type == GDK_2BUTTON_PRESS || event->type == GDK_3BUTTON_PRESS;
 }
 
+// A shortcut, or Enter, which opens what is chosen and presses buttons.
+static bool can_turn_page(const GdkEventKey& key) {
+    constexpr auto held = GDK_CONTROL_MASK | GDK_MOD1_MASK | GDK_MOD4_MASK;
+    const bool is_function_key = key.keyval >= GDK_KEY_F1 && key.keyval <= GDK_KEY_F35;
+    return !key.is_modifier && ((key.state & held) || is_function_key || key.keyval == GDK_KEY_Return ||
+                                key.keyval == GDK_KEY_KP_Enter);
+}
+
 InputOrder::~InputOrder() {
     if (timer_)
         g_source_remove(timer_);
@@ -34,8 +42,12 @@ bool InputOrder::keeps(const GdkEvent* event) {
         let_go();
         return true;
     }
-    if (event->type == GDK_KEY_PRESS)
+    if (event->type == GDK_KEY_PRESS) {
         ++unseen_keys_;
+        turn_is_unseen_ |= can_turn_page(event->key);
+    }
+    if (event->type == GDK_BUTTON_RELEASE)
+        turn_is_unseen_ = true;
     if (is_press(event) || event->type == GDK_BUTTON_RELEASE) {
         ++unseen_buttons_;
         limit_wait();
@@ -44,7 +56,8 @@ bool InputOrder::keeps(const GdkEvent* event) {
 }
 
 bool InputOrder::is_too_early(const GdkEvent* event) const {
-    return (is_key(event) && unseen_buttons_ > 0) || (is_press(event) && unseen_keys_ > 0);
+    return (is_key(event) && unseen_buttons_ > 0) || (is_press(event) && unseen_keys_ > 0) ||
+           (event->type == GDK_KEY_PRESS && (turn_is_unseen_ || changes_ > 0));
 }
 
 // The pointer's motion and the release of its buttons needn't wait for keys, only for presses.
@@ -66,6 +79,22 @@ void InputOrder::key_was_seen() {
 void InputOrder::marker_was_seen() {
     marker_is_sent_ = false;
     unseen_keys_ = 0;
+    turn_is_unseen_ = false;
+    let_go();
+}
+
+void InputOrder::change_began() {
+    ++changes_;
+    limit_wait();
+}
+
+void InputOrder::change_ended() {
+    if (changes_ > 0 && --changes_ == 0)
+        let_go();
+}
+
+void InputOrder::page_was_loaded() {
+    changes_ = 0;
     let_go();
 }
 
@@ -77,7 +106,9 @@ void InputOrder::let_go() {
         replay(event, is_key(event.get()) ? window_ : view_);
         is_replaying_ = false;
     }
-    if (!waiting_.empty() && is_press(waiting_.front().get()) && !marker_is_sent_)
+    const bool needs_marker =
+        !waiting_.empty() && (is_press(waiting_.front().get()) || (turn_is_unseen_ && unseen_buttons_ == 0));
+    if (needs_marker && !marker_is_sent_)
         send_marker();
 }
 
@@ -100,6 +131,7 @@ void InputOrder::limit_wait() {
         auto& order = *static_cast<InputOrder*>(self);
         order.timer_ = 0;
         order.unseen_buttons_ = 0;
+        order.changes_ = 0;
         if (order.marker_is_sent_)
             order.marker_was_seen();
         else

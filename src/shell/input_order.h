@@ -9,7 +9,11 @@ namespace velith::shell {
 // WebKit sends a page its keys and what the pointer does through two queues. In a busy page one could
 // overtake the other: a key would go to what had the focus before a click, or a click would take the focus
 // from the keys typed before it. So a key waits until the page has seen the clicks before it, a click until
-// the page has seen the keys before it, and what follows them waits as well. For the main thread only.
+// the page has seen the keys before it, and what follows them waits as well.
+//
+// A click or a key can also have the page show something else, such as another terminal, and the next keys
+// are meant for that. So they wait until the page has dealt with it, and until the change that the page then
+// began has ended. For the main thread only.
 class InputOrder {
   public:
     InputOrder(GtkWidget* window, GtkWidget* view) : window_(window), view_(view) {}
@@ -24,6 +28,9 @@ class InputOrder {
     void button_was_seen(); // a press or a release
     void key_was_seen();
     void marker_was_seen();
+    void change_began(); // of what gets the keys
+    void change_ended();
+    void page_was_loaded();
 
     // A key that follows the others to the page, which tells when it has seen it. No keyboard has this
     // character.
@@ -46,6 +53,8 @@ class InputOrder {
     // takes, so only the marker tells for certain that no key is on its way.
     int unseen_keys_ = 0;
     bool marker_is_sent_ = false;
+    bool turn_is_unseen_ = false; // the page may be about to begin a change of what gets the keys
+    int changes_ = 0;             // that have begun and not ended
     guint timer_ = 0;
 };
 

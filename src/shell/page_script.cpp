@@ -8,7 +8,7 @@ namespace velith::shell {
 
 // A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
 // with a number for arguments, how many bytes of scripts it has run, or that it has seen a key or a button
-// of the pointer.
+// of the pointer, or that a change of what gets the keys has begun or ended.
 static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed, marker) => {
   // A window can also be blank, and during development other pages can take the place of velith's.
   if (!location.href.startsWith(root)) return
@@ -57,6 +57,12 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
       return lastHandler
     },
     unregister: (handler) => void handlers.delete(handler),
+    holdKeys: (change) => {
+      post(0, '', 'change')
+      const tooLate = new Promise((resolve) => setTimeout(resolve, 2000))
+      const end = () => post(0, '', 'changed')
+      Promise.race([change, tooLate]).then(end, end)
+    },
   }
   Object.defineProperty(window, '__VELITH_SHELL__', { value: Object.freeze(shell) })
   Object.defineProperty(window, '__VELITH_RECEIVE__', {

@@ -233,6 +233,10 @@ void PageWindow::take_message(std::string_view message) {
         input_order_->key_was_seen();
     } else if (parts[4] == "marker") {
         input_order_->marker_was_seen();
+    } else if (parts[4] == "change") {
+        input_order_->change_began();
+    } else if (parts[4] == "changed") {
+        input_order_->change_ended();
     } else if (parts[4].empty()) {
         begin_load(load);
     } else {
@@ -252,6 +256,7 @@ void PageWindow::begin_load(LoadId load) {
     unsaved_ = {};
     state_->outbox->begin_load(load);
     program_.app.core().events.forget(*state_->outbox);
+    input_order_->page_was_loaded();
 }
 
 void PageWindow::take_call(LoadId load, std::uint64_t call, std::string_view command,

@@ -26,6 +26,15 @@ export const focusIsOn = (window, name) =>
     focus => focus === name,
   )
 
+/** From the pointer's next move on, the page can answer nothing for a while. */
+export const makeBusy = window =>
+  window.run(() => {
+    const isBusy = new Promise(done => addEventListener('mousemove', done, { once: true }))
+    void isBusy.then(() => {
+      for (const end = performance.now() + 1500; performance.now() < end;);
+    })
+  })
+
 /** What has the keyboard is such an element, or lies in one. */
 export const focusIsIn = (window, selector) =>
   until(() => window.run(selector => document.activeElement.closest(selector) !== null, selector))

@@ -4,10 +4,13 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { after, before, test } from 'node:test'
 
+import { xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import {
   enter,
   focusIsOn,
+  hasPrompt,
+  makeBusy,
   openShells,
   pick,
   pointer,
@@ -62,6 +65,33 @@ const panesAre = wanted =>
       ),
     panes => panes.join('|') === wanted.join('|'),
   )
+
+test('what is typed behind a shortcut or a click goes to what that shows, also in a busy page', async () => {
+  async function go(...input) {
+    await makeBusy(window)
+    xdotool('mousemove_relative', 2, 2, ...input)
+  }
+  const text = text => ['type', '--delay', 5, text]
+  const isSearched = text => until(() => window.run(text => document.activeElement.value === text, text))
+
+  await go('key', 'alt+1', ...text('echo one-$name'))
+  await shows(window, 'echo one-$name')
+  await go('key', 'ctrl+shift+t', ...text('two'))
+  await isSearched('two')
+  await go('key', 'ctrl+shift+w', ...text('echo four-$name'))
+  await shows(window, 'echo four-$name')
+  await go('key', 'ctrl+shift+d', 'Return') // opens a second terminal on the host
+  await hasPrompt(window, 'four (1)')
+  await go('key', 'ctrl+shift+w', 'Return')
+  await shows(window, 'four-four')
+  await pointer.moveTo(window, tab('one'))
+  await go('click', 1, 'key', 'Return')
+  await shows(window, 'one-one')
+  await go('key', 'ctrl+shift+o', ...text('fo'))
+  await isSearched('fo')
+  press('alt+4')
+  await focusIsOn(window, 'terminal four')
+})
 
 test('a tab is dragged along the strip; dropped elsewhere or given up, it stays', async () => {
   await drag(tab('one'), tab('three'), [0.9, 0.5])
@@ -204,11 +234,12 @@ test('a new tab becomes a page, and closing the other tabs ends their sessions',
   await window.click('button', 'Vault in this tab')
   await window.sees('Key of one')
   await stripIs(window, 'three, 3 panes', 'two', 'Vault*')
+  const closedBefore = server.goodbyes()
   await pointer.moveTo(window, '[role=tab][aria-selected=true]')
   pointer.click(3)
   await window.click('menuitem', 'Close other tabs')
   await stripIs(window, 'Vault*')
-  await until(() => server.goodbyes() === 4)
+  await until(() => server.goodbyes() === closedBefore + 4)
   assert.equal(await tabCalled(window, 'one'), undefined)
 })
 

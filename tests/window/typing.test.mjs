@@ -9,6 +9,7 @@ import {
   connect,
   enter,
   focusIsOn,
+  makeBusy,
   openShells,
   pointer,
   press,
@@ -65,12 +66,7 @@ test('a busy page gets keys and clicks in their order', async t => {
   /** Types, clicks on the place, and types on, all while the page can answer nothing. */
   async function typeAround(place, before, after) {
     await pointer.moveTo(window, place)
-    await window.run(() => {
-      const isBusy = new Promise(done => addEventListener('mousemove', done, { once: true }))
-      void isBusy.then(() => {
-        for (const end = performance.now() + 1500; performance.now() < end;);
-      })
-    })
+    await makeBusy(window)
     const type = text => ['type', '--delay', 5, '--args', 1, text]
     xdotool('mousemove_relative', 2, 2, ...type(before), 'click', 1, ...type(after))
     await shows(window, after)

@@ -2,7 +2,7 @@ import { PanelLeft } from 'lucide-react'
 import { useEffect } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 
-import { emitEvent, listenEvent, listenWindowEvent, useSubscription } from '@/bridge'
+import { emitEvent, holdKeys, listenEvent, listenWindowEvent, until, useSubscription } from '@/bridge'
 import { Agents } from '@/features/agents/agents'
 import { keepBackups } from '@/features/backup/schedule'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
@@ -45,6 +45,7 @@ export function AppShell() {
   const toHosts = () => {
     openFolder(null)
     void navigate(homePath)
+    void holdKeys(until(useSessionStore, store => [undefined, 'page'].includes(store.getActiveTab()?.type)))
   }
 
   const tab = useSessionStore(store => store.getActiveTab())

@@ -19,6 +19,7 @@ export function fakeShell(answer: (command: string, args: any) => unknown = () =
       return last
     },
     unregister: id => void handlers.delete(id),
+    holdKeys() {},
   }
   vi.stubGlobal('__VELITH_SHELL__', shell)
   return { calls, handlers, send: (id: number, message: unknown) => handlers.get(id)?.(message as never) }

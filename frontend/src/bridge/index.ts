@@ -20,7 +20,7 @@ export {
 } from './main-window'
 export { paced } from './paced'
 export { detectPlatform, guessPlatform, usePlatform } from './platform'
-export { insideShell, shell } from './shell'
+export { holdKeys, insideShell, shell } from './shell'
 export { nextTurn, takingTurns } from './turns'
 export { until } from './until'
 export { useSubscription } from './use-subscription'

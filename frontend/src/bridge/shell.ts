@@ -6,6 +6,7 @@ export interface Shell {
   call(command: string, args?: object | string): Promise<unknown>
   register(handler: (message: never) => void): number
   unregister(id: number): void
+  holdKeys(change: Promise<unknown>): void
 }
 
 declare global {
@@ -22,4 +23,10 @@ export function shell(): Shell {
   const shell = window.__VELITH_SHELL__
   if (!shell) throw new Error('This page runs outside of velith')
   return shell
+}
+
+/** Until `change` has settled, no key comes: what is typed meanwhile is meant for what it shows. */
+export function holdKeys<T>(change: Promise<T>): Promise<T> {
+  shell().holdKeys(change)
+  return change
 }

@@ -2,7 +2,7 @@ import { produce } from 'immer'
 import { create } from 'zustand'
 import { combine } from 'zustand/middleware'
 
-import { insideShell, listenEvent } from '@/bridge'
+import { holdKeys, insideShell, listenEvent } from '@/bridge'
 
 import { appliers, windowKey } from './appliers'
 import { sessionCommands, type TabDescription } from './commands'
@@ -112,7 +112,8 @@ export const useSessionStore = create(
       },
       reorderTab: (tabId: string, index: number) =>
         sessionCommands.reorderTab(get().currentWindowId, tabId, index),
-      setActiveTab: (tabId: string | null) => sessionCommands.setActiveTab(get().currentWindowId, tabId),
+      setActiveTab: (tabId: string | null) =>
+        holdKeys(sessionCommands.setActiveTab(get().currentWindowId, tabId)),
       setWindowType: (type: WindowType) => sessionCommands.setWindowType(get().currentWindowId, type),
       closeTab,
       moveTab,

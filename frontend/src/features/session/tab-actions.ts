@@ -1,3 +1,4 @@
+import { holdKeys } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
 import { focusedPaneOf, focusPane } from './focus'
@@ -34,10 +35,10 @@ export const activateTab = (tabId: string) =>
   void sessions().setActiveTab(tabId).catch(reportFailure('Could not open the tab'))
 
 export function newTab() {
-  void sessions()
+  const shown = sessions()
     .createTab(blank)
-    .then(tab => activateTab(tab.id))
-    .catch(reportFailure('Could not open a tab'))
+    .then(tab => sessions().setActiveTab(tab.id))
+  holdKeys(shown).catch(reportFailure('Could not open a tab'))
 }
 
 /** The tabs and panes that are being closed: until they are gone, a second key press must not close them again. */
@@ -167,10 +168,10 @@ export function closeFocused() {
 
 /** The new pane asks which host to open, and offers the host of the divided pane first. */
 export function splitPane(pane: Tab, orientation: Orientation) {
-  void sessions()
+  const shown = sessions()
     .splitPane(pane.id, orientation, { ...blank, hostId: pane.hostId })
     .then(created => focusPane(created.id))
-    .catch(reportFailure('Could not split the pane'))
+  holdKeys(shown).catch(reportFailure('Could not split the pane'))
 }
 
 export function toggleBroadcast(pane: Tab) {
