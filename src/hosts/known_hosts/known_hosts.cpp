@@ -28,22 +28,24 @@ bool KnownHosts::is_confirmed(const std::string& endpoint, std::string_view fing
 }
 
 // A teammate's host can have any address, and their jump host can lead from there to any machine. So a key
-// that was confirmed for a team's host tells nothing of one's own, unless both are reached without jump
-// hosts.
-bool KnownHosts::outweighs_own_record(const std::string& endpoint, std::string_view fingerprint,
-                                      const std::string& way) const {
+// that was confirmed for a team's host tells nothing of hosts outside that team, unless both are reached
+// without jump hosts.
+bool KnownHosts::outweighs_record(const std::string& endpoint, std::string_view fingerprint,
+                                  const std::string& way, const std::optional<std::string>& team) const {
     if (!is_confirmed(endpoint, fingerprint, way))
         return false;
-    const auto& team_way = find_pin(*this, endpoint, way)->team_way;
-    return !team_way || (way.empty() && team_way->empty());
+    const auto& only_for = find_pin(*this, endpoint, way)->only_for;
+    return !only_for || only_for->team == team || (way.empty() && only_for->way.empty());
 }
 
 void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way,
-                         bool is_own) {
-    const Pin confirmed{fingerprint, true, is_own ? std::nullopt : std::optional(way)};
+                         const std::optional<std::string>& team) {
+    Pin confirmed{fingerprint, true};
+    if (team)
+        confirmed.only_for = TeamHost{*team, way};
     const auto replace = [&](Pin& pin) {
-        const bool counts_more =
-            pin.confirmed && pin.fingerprint == fingerprint && !is_own && pin.team_way.value_or("").empty();
+        const bool counts_more = pin.confirmed && pin.fingerprint == fingerprint && team &&
+                                 (!pin.only_for || pin.only_for->way.empty());
         if (!counts_more)
             pin = confirmed;
     };

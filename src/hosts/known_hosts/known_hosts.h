@@ -12,16 +12,24 @@
 
 namespace velith::ssh::known_hosts {
 
+// Whose host a key was confirmed for, if it wasn't one's own.
+struct TeamHost {
+    std::string team;
+    std::string way; // through which jump hosts it was reached
+
+    bool operator==(const TeamHost&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(TeamHost, (), (team, way))
+
 // The host key that an account trusts at one endpoint.
 struct Pin {
     std::string fingerprint; // "SHA256:…"
     bool confirmed = false;  // by the user, on this device
-    // Set if it was confirmed only for hosts of teams: the way to such a host.
-    json::Omitted<std::string> team_way = {};
+    json::Omitted<TeamHost> only_for = {};
 
     bool operator==(const Pin&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed, team_way))
+BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed, only_for))
 
 // The user's approval to sign in to a host with an identity that isn't the host's own. It is valid as long as
 // the server stays the same. There is at most one for a host and an identity.
@@ -55,12 +63,13 @@ struct KnownHosts {
                                                     const std::string& way = "") const;
     bool is_confirmed(const std::string& endpoint, std::string_view fingerprint,
                       const std::string& way = "") const;
-    // Whether it was confirmed so that it counts in place of another key in the record of one's own host.
-    bool outweighs_own_record(const std::string& endpoint, std::string_view fingerprint,
-                              const std::string& way) const;
-    // `is_own` says whether the user was asked about a host of their own, and not about one of a team.
+    // Whether it was confirmed so that it counts in place of another key in the record of a host. `team` is
+    // the team of that host; nothing for one's own.
+    bool outweighs_record(const std::string& endpoint, std::string_view fingerprint, const std::string& way,
+                          const std::optional<std::string>& team) const;
+    // `team` is that of the host about which the user was asked.
     void confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way,
-                 bool is_own);
+                 const std::optional<std::string>& team);
     // Leaves what is known already.
     void note(const std::string& endpoint, const std::string& fingerprint, const std::string& way);
     CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,

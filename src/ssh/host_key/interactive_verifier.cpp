@@ -75,7 +75,7 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
     const auto endpoint = known_hosts::endpoint(host.hostname, host.port);
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
         if (judgement.decision == Decision::ask)
-            known.confirm(endpoint, key.fingerprint, host.way, host.is_own);
+            known.confirm(endpoint, key.fingerprint, host.way, host.team_id);
         else // what the user has confirmed for another connection meanwhile stays
             known.note(endpoint, key.fingerprint, host.way);
         if (identity)

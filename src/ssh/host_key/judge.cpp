@@ -22,10 +22,9 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const std::string& end
     const bool is_confirmed = known.is_confirmed(endpoint, fingerprint, host.way);
     // The key may be that of another host with this address, which a teammate has put behind a jump host of
     // theirs.
-    const bool outweighs_record =
-        host.is_own ? known.outweighs_own_record(endpoint, fingerprint, host.way) : is_confirmed;
     if (const auto& recorded = host.synced_fingerprint;
-        recorded && *recorded != fingerprint && !outweighs_record)
+        recorded && *recorded != fingerprint &&
+        !known.outweighs_record(endpoint, fingerprint, host.way, host.team_id))
         return {ask, recorded, HostKeyQuestionKind::changed};
     return {is_confirmed || may_skip_question ? trust : ask, expected};
 }

@@ -15,8 +15,8 @@ HostKeyContext HostKeyContext::for_host(const std::string& host_id, const hosts:
         .sends_password = std::holds_alternative<PasswordLogin>(method) ||
                           (identity && identity->password.has_value()) ||
                           (security_key && security_key->password.has_value()),
-        .is_own = !host.teamId,
         .hop = hop,
+        .team_id = host.teamId,
     };
 }
 

@@ -58,9 +58,9 @@ struct HostKeyContext {
     std::uint16_t port = 22;
     std::optional<std::string> synced_fingerprint; // that came with the host's record
     bool sends_password = false;
-    bool is_own = true;             // not a host of a team, nor one that somebody else shares
-    std::optional<HopPosition> hop; // nothing for the target
-    std::string way = {};           // through which jump hosts it is reached; empty without any
+    std::optional<HopPosition> hop;          // nothing for the target
+    std::string way = {};                    // through which jump hosts it is reached; empty without any
+    std::optional<std::string> team_id = {}; // nothing for one's own host
 
     static HostKeyContext for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
                                    const AuthMethodParams& method, std::optional<HopPosition> hop = {});

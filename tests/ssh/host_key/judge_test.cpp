@@ -82,36 +82,43 @@ TEST(Judge, TrustsNoKeyThatNobodyHasConfirmedInPlaceOfTheOneInTheRecord) {
     EXPECT_EQ(judge(known, host, {}, {}, shown).decision, Decision::trust);
 }
 
-// A teammate's host can have the address of one's own host behind their jump host, and get the user to
-// confirm any key there. Its own record tells what that host had.
-TEST(Judge, TakesNoKeyOfATeamsHostInPlaceOfTheOneInOnesOwnRecord) {
+// A teammate's host can have the address of another host behind their jump host, and get the user to confirm
+// any key there. The other host's record tells what that one had.
+TEST(Judge, TakesNoKeyOfATeamsHostInPlaceOfTheOneInARecordOutsideThatTeam) {
+    using Team = std::optional<std::string>;
     const std::string direct, gate = "gate", changed = R"(ask "changed")";
+    const Team own, mallorys = "t1", others = "t2";
 
     const struct {
         const std::string& confirmed_way;
-        bool is_own; // whether it was confirmed for a host of one's own
+        const Team& confirmed_for;
         const std::string& way;
+        const Team& team;
         std::string decision;
     } rows[] = {
-        {gate, false, gate, changed},     {direct, false, gate, changed}, {gate, false, direct, changed},
-        {direct, false, direct, "trust"}, {gate, true, gate, "trust"},    {direct, true, gate, "trust"},
+        {gate, mallorys, gate, own, changed},     {gate, mallorys, gate, others, changed},
+        {direct, mallorys, gate, own, changed},   {gate, mallorys, direct, own, changed},
+        {direct, mallorys, direct, own, "trust"}, {gate, mallorys, gate, mallorys, "trust"},
+        {gate, own, gate, own, "trust"},          {gate, own, gate, others, "trust"},
+        {direct, own, gate, own, "trust"},
     };
 
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
-        const auto& [confirmed_way, is_own, way, decision] = row;
-        HostKeyContext host{
-            .hostname = "web", .synced_fingerprint = "SHA256:old", .sends_password = true, .way = way};
+        const auto& [confirmed_way, confirmed_for, way, team, decision] = row;
+        const HostKeyContext host{.hostname = "web",
+                                  .synced_fingerprint = "SHA256:old",
+                                  .sends_password = true,
+                                  .way = way,
+                                  .team_id = team};
         known_hosts::KnownHosts known;
-        known.confirm("web:22", shown, confirmed_way, is_own);
-        EXPECT_EQ(text_of(judge(known, host, {}, {}, shown)), decision);
-        known.confirm("web:22", shown, confirmed_way, false);
-        EXPECT_EQ(text_of(judge(known, host, {}, {}, shown)), decision)
-            << "a teammate's host takes nothing back";
-        known.confirm("web:22", shown, way, true);
-        EXPECT_EQ(text_of(judge(known, host, {}, {}, shown)), "trust") << "asked again after the answer";
-        host.is_own = false;
-        EXPECT_EQ(text_of(judge(known, host, {}, {}, shown)), "trust");
+        const auto decides = [&] { return text_of(judge(known, host, {}, {}, shown)); };
+        known.confirm("web:22", shown, confirmed_way, confirmed_for);
+        EXPECT_EQ(decides(), decision);
+        known.confirm("web:22", shown, confirmed_way, mallorys);
+        EXPECT_EQ(decides(), decision) << "a teammate's host takes nothing back";
+        known.confirm("web:22", shown, way, team);
+        EXPECT_EQ(decides(), "trust") << "asked again after the answer";
     }
 }
 
@@ -123,22 +130,22 @@ TEST(Judge, KnowsAnAddressBehindOtherJumpHostsAsAnotherMachine) {
         const HostKeyContext host{.hostname = "192.168.1.1", .sends_password = true, .way = way};
         return text_of(judge(known, host, {}, {}, fingerprint));
     };
-    known.confirm("192.168.1.1:22", "SHA256:a", "gate a", true);
+    known.confirm("192.168.1.1:22", "SHA256:a", "gate a", {});
     EXPECT_EQ(decides("gate b", "SHA256:a"), "trust");
     EXPECT_EQ(decides("gate b", "SHA256:b"), R"(ask "changed")") << "whoever changes the way changes no key";
-    known.confirm("192.168.1.1:22", "SHA256:b", "gate b", true);
+    known.confirm("192.168.1.1:22", "SHA256:b", "gate b", {});
     EXPECT_EQ(decides("gate a", "SHA256:a"), "trust");
     EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
     EXPECT_EQ(decides("gate a", "SHA256:b"), R"(ask "changed")");
     EXPECT_EQ(decides("", "SHA256:b"), R"(ask "changed")") << "a jump host's owner could pose as any machine";
-    known.confirm("192.168.1.1:22", "SHA256:c", "", true);
+    known.confirm("192.168.1.1:22", "SHA256:c", "", {});
     EXPECT_EQ(decides("", "SHA256:c"), "trust");
     EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
     EXPECT_TRUE(known.forget("192.168.1.1", 22));
     EXPECT_EQ(known, known_hosts::KnownHosts());
 
     known.note("192.168.1.1:22", "SHA256:c", "");
-    known.confirm("192.168.1.1:22", "SHA256:b", "gate b", true);
+    known.confirm("192.168.1.1:22", "SHA256:b", "gate b", {});
     EXPECT_EQ(decides("", "SHA256:b"), R"(ask "changed")") << "nor one that was saved without a question";
 }
 

@@ -131,7 +131,7 @@ TEST_F(Verifier, WarnsOfAChangedKey) {
 // Otherwise a new device would know nothing of this host's key.
 TEST_F(Verifier, RecordsAKeyThatWasKnownFromAnotherHostOfTheAddress) {
     ASSERT_TRUE(access().update([](KnownHosts& hosts) {
-        hosts.confirm("web:2222", shown, "", false);
+        hosts.confirm("web:2222", shown, "", "t1");
         return true;
     }));
     hosts_.lock()->find("h1")->teamId = "t1";
