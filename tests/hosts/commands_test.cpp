@@ -307,6 +307,9 @@ TEST_F(HostCommands, ForgetAHostKeyWhereverItIsTrusted) {
     std::filesystem::remove(file);
     ASSERT_TRUE(replace_file(file, content));
 
+    EXPECT_EQ(call("host_forget_host_key", R"({"hostname":"10.0.0.5","port":22,"teamId":"t1"})"), "[]");
+    EXPECT_TRUE(known.current()->pins.empty());
+    ASSERT_TRUE(known.update(pin));
     EXPECT_EQ(forget(), R"(["h1","h3"])");
     EXPECT_TRUE(known.current()->pins.empty());
     EXPECT_EQ(forget(), "[]");

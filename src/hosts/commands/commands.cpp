@@ -235,9 +235,11 @@ Result<OwnKnownHosts, Text> own_known_hosts(KeyManagerState& account, cache::Dev
 }
 
 // Gives the ids of the hosts that lost their saved fingerprint: the page has to seal and store them again.
+// When the key of a team's host is forgotten, one's own hosts with that address keep theirs: a teammate could
+// otherwise have the user forget the key of another server.
 Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, KeyManagerState& account,
                                                      cache::DeviceCache& device, const Text& hostname,
-                                                     std::uint16_t port) {
+                                                     std::uint16_t port, const OptionalText& team_id) {
     const auto [access, epoch] = TRY(own_known_hosts(account, device));
     const auto forgotten =
         access.update([&](ssh::known_hosts::KnownHosts& known) { return known.forget(hostname, port); });
@@ -249,6 +251,8 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     const auto manager = hosts.lock();
     if (manager->owner_epoch() != epoch)
         return Fail("The signed-in account changed");
+    if (team_id)
+        return {};
     auto ids = manager->clear_personal_fingerprints_at(hostname, port);
     log::info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
               ids.size());

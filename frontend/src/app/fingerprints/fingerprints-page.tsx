@@ -119,7 +119,7 @@ function RemoveDialog({ items, onClose }: { items: Item[]; onClose: () => void }
   const remove = async () => {
     // Connections stop trusting the key before its record leaves the list: if a step fails, no key stays trusted that
     // the list doesn't show.
-    for (const { known } of items) if (known) await forgetHostKey({ host: known.hostname, port: known.port })
+    for (const { known } of items) if (known) await forgetHostKey({ ...known, host: known.hostname })
     await removeFingerprints(items.map(({ id }) => id))
   }
   const isOne = items.length === 1

@@ -369,7 +369,11 @@ export async function placeHosts(ids: readonly string[], place: Partial<Place>):
  * Forgets a server's host key: the next connection asks about the key as if the server were new. By then it may run
  * another system, so that is forgotten too.
  */
-export async function forgetHostKey({ host, port }: Pick<Host, 'host' | 'port'>): Promise<void> {
-  for (const id of await callCommand('host_forget_host_key', { hostname: host, port }))
+export async function forgetHostKey({
+  host: hostname,
+  port,
+  teamId,
+}: Pick<Host, 'host' | 'port' | 'teamId'>): Promise<void> {
+  for (const id of await callCommand('host_forget_host_key', { hostname, port, teamId }))
     if (canWrite(useHosts.getState().hosts.get(id)?.teamId)) await updateHost(id, { os: null })
 }
