@@ -128,8 +128,10 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
     // so check again. For a save of another program the page does that.
     const bool is_outdated = std::exchange(run.found_nothing_before, false) ||
                              (std::exchange(run.has_old_changed, false) && !run.is_save);
-    if (!executed && is_outdated && !run.owns_destination && tries_left > 0)
+    if (!executed && is_outdated && !run.owns_destination && tries_left > 0) {
+        run.report_progress(0); // if the file there is now left as it is, nothing has been copied
         return check_and_execute(run, tries_left - 1);
+    }
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }
 

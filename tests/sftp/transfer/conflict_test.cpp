@@ -121,6 +121,7 @@ TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
     go_on_->set();
     EXPECT_EQ(outcome("1"), "completed");
     EXPECT_EQ(content_of(to_ / "a"), "somebody's work");
+    EXPECT_EQ(queue_.list_all_jobs().at(0).transferredBytes, 0u) << "it would pass for a copied file";
 }
 
 TEST_P(EitherWay, AFileThatChangesBeforeTheNextTryIsAskedAboutToo) {
