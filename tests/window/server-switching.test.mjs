@@ -93,6 +93,23 @@ test('new terms come first once the server asks for them', async () => {
   assert.equal(relay.requests.filter(isTerms).at(-1).status, 200)
 })
 
+test('a server of another version closes no terminal unasked', async () => {
+  relay.fault = ({ path }) => path === '/api/version' && { status: 404 }
+  await window.reload()
+  await window.sees('Can’t connect yet')
+  const config = { title: 'work', tabType: 'ssh', status: 'connected', metadata: {} }
+  const { id: tabId } = await window.call('session_create_tab', { windowId: null, config })
+  for (const way of ['Choose another server', 'Open Test']) {
+    await window.click('button', way)
+    await window.sees('Close 1 open terminal?')
+    await window.click('button', 'Cancel')
+    await window.vanishes('[role=alertdialog]')
+  }
+  await window.call('session_close_tab', { tabId })
+  relay.fault = () => {}
+  await showsOnly('server-host', 'Can’t connect yet')
+})
+
 test('a third account is signed out again, and a signed-out one can be taken off the device', async () => {
   await fromAccountMenu(window, 'Sign out')
   const bert = { email: 'bert@example.com', password: 'Okapi!0815' }

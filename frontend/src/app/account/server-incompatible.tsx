@@ -25,6 +25,13 @@ const explanations = {
     "The server is being updated and isn't compatible with this version yet. This usually clears up in a moment.",
 }
 
+const choosing = {
+  action: 'Continue',
+  question: 'Choose another server?',
+  doing: 'Choosing another server',
+  failed: 'Could not choose another server',
+}
+
 /** Stands in place of every page while the server and this version don't fit. */
 export function ServerIncompatible() {
   const navigate = useNavigate()
@@ -69,7 +76,9 @@ export function ServerIncompatible() {
               {saving ? 'Checking…' : 'Retry'}
             </Button>
             {mode === 'standalone' && (
-              <Button onClick={() => void navigate('/auth/backend')}>Choose another server</Button>
+              <Button onClick={() => ask({ ...choosing, run: async () => navigate('/auth/backend') })}>
+                Choose another server
+              </Button>
             )}
           </>
         }
