@@ -25,7 +25,8 @@ inline constexpr std::string_view folder_moved = "The folder is not where it was
                                                  "something on its path was replaced by a link. List it "
                                                  "again, then try again.";
 
-// The refusal to delete a folder where a file was listed: nobody has agreed to lose what is in it.
+// The refusal to delete or open up a folder where a file was listed: nobody has agreed to that for what is in
+// it.
 inline constexpr std::string_view became_folder = "It was a file when its folder was listed, and is a folder "
                                                   "now. List the folder again, then try again.";
 

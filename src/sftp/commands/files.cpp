@@ -57,13 +57,14 @@ Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::str
 
 Result<void, AppError> chmod_entry(SftpSessionManager& sessions, const std::string& session_id,
                                    const std::string& path, ModeChange change,
-                                   std::optional<std::uint32_t> listed_uid) {
+                                   std::optional<std::uint32_t> listed_uid, bool listed_as_file) {
     log::debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", change.bits, path, session_id);
     const auto session = TRY(sessions.get_session(session_id));
     const SessionShell shell(*session);
     if (shell.root_kind() == SftpRootKind::Standard)
-        return change_permissions(*session->sftp, path, change);
-    const auto script = TRY(root_shell::chmod_as_root_script(path, change, listed_uid, session->root_login));
+        return change_permissions(*session->sftp, path, change, listed_as_file);
+    const auto script =
+        TRY(root_shell::chmod_as_root_script(path, change, listed_uid, session->root_login, listed_as_file));
     TRY(shell.run(script, "chmod"));
     log::debug("[SFTP] chmod: Set permissions on {} as root", path);
     return {};
@@ -146,10 +147,10 @@ Result<void, std::string> sftp_delete(SftpSessionManager& sessions, const std::s
 Result<void, std::string> sftp_chmod(SftpSessionManager& sessions, const std::string& session_id,
                                      const std::string& path, std::uint32_t mode,
                                      std::optional<std::uint32_t> listed_uid,
-                                     std::optional<std::uint32_t> kept) {
+                                     std::optional<std::uint32_t> kept, std::optional<bool> listed_as_file) {
     log::debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", session_id, path, mode);
     const ModeChange change(mode, kept.value_or(ModeChange::special));
-    return answer(chmod_entry(sessions, session_id, path, change, listed_uid),
+    return answer(chmod_entry(sessions, session_id, path, change, listed_uid, listed_as_file.value_or(false)),
                   "sftp_chmod failed for session " + session_id, "Failed to change permissions");
 }
 

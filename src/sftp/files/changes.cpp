@@ -1,6 +1,7 @@
 #include "sftp/files/changes.h"
 
 #include "sftp/files/failure.h"
+#include "utils/file_lists.h"
 
 namespace velith::sftp {
 
@@ -23,11 +24,14 @@ Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, c
     return {};
 }
 
-Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change) {
+Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change,
+                                          bool listed_as_file) {
     constexpr std::string_view not_found = "Failed to stat file";
     const auto guarded = sftp.refusing_links();
     // The change goes to what a link leads to. Another account must not choose that.
     const auto own = TRY(step(guarded->lstat(path), "chmod", not_found));
+    if (own.is_dir() && listed_as_file)
+        return Fail(IoError::other(std::string(became_folder)));
     const auto target = own.is_link() ? TRY(step(guarded->follow(path), "chmod", not_found)) : path;
     const auto permissions_now = [&]() -> Result<std::uint32_t, AppError> {
         return TRY(step(guarded->stat(target), "chmod", not_found)).permissions.value_or(0);

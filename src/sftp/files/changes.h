@@ -11,6 +11,8 @@ namespace velith::sftp {
 Result<void, AppError> create_file(SftpClient& sftp, const std::string& path);
 Result<void, AppError> create_directory(SftpClient& sftp, const std::string& path);
 Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, const std::string& to);
-Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change);
+// Not those of a folder that was listed as a file.
+Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change,
+                                          bool listed_as_file = false);
 
 } // namespace velith::sftp

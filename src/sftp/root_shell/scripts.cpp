@@ -50,10 +50,13 @@ else:
 if left:
     sys.exit('\n'.join(left)))py";
 
-// Without "-r", rm takes no folder, not even one that has just got the name.
-constexpr char delete_file[] = R"sh(if [ -d "./$name" ] && [ ! -L "./$name" ]; then
+// For what was listed as a file.
+constexpr char refuse_folder[] = R"sh(if [ -d "./$name" ] && [ ! -L "./$name" ]; then
 printf '%s\n' {}; exit 4
-fi
+fi)sh";
+
+// Without "-r", rm takes no folder, not even one that has just got the name.
+constexpr char delete_file[] = R"sh(
 rm -f -- "./$name" 2>&1
 exit)sh";
 
@@ -144,6 +147,7 @@ constexpr char chmod_script[] = R"sh({library}
 parent={parent}
 {variables}
 {enter}
+{file}
 if command -v python3 >/dev/null 2>&1; then
 {python}
 elif velith_chmod_ready; then
@@ -166,6 +170,10 @@ velith_archive{names}
 status=$?
 rmdir -- "./$q" 2>/dev/null
 exit "$status")sh";
+
+std::string refusal_of_folder() {
+    return fmt::format(refuse_folder, posix_quote(became_folder));
+}
 
 std::string python_text(std::string_view text) {
     return json::to_text(std::string(text));
@@ -195,7 +203,7 @@ Result<std::string, AppError> delete_as_root_script(std::string_view path, bool 
     return fmt::format(delete_script, "library"_a = library(), "parent"_a = posix_quote(parent),
                        "name"_a = posix_quote(name), "enter"_a = enter_listed_folder("parent"),
                        "gone"_a = posix_quote(fmt::format("No such file or directory: {}", path)),
-                       "file"_a = listed_as_file ? fmt::format(delete_file, posix_quote(became_folder)) : "",
+                       "file"_a = listed_as_file ? refusal_of_folder() + delete_file : "",
                        "python"_a = build_python_heredoc_command("python3", program),
                        "no_tool"_a = posix_quote(refusal), "partly"_a = posix_quote(deleted_partly),
                        "perhaps_partly"_a = posix_quote(deleted_perhaps_partly));
@@ -203,7 +211,7 @@ Result<std::string, AppError> delete_as_root_script(std::string_view path, bool 
 
 Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeChange change,
                                                    std::optional<std::uint32_t> listed_uid,
-                                                   bool is_root_login) {
+                                                   bool is_root_login, bool listed_as_file) {
     TRY(refuse_nul(path, "Path"));
     const auto split = split_root_delete_path(path);
     if (!split)
@@ -221,11 +229,11 @@ Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeCh
         no_tool("Changing permissions as root needs Python 3 on the host, or ls, ln, mkdir, chmod "
                 "and awk with /proc on Linux.",
                 "change them", is_root_login);
-    return fmt::format(chmod_script, "library"_a = library(), "parent"_a = posix_quote(split->parent),
-                       "variables"_a = chmod_variables(split->name, path, change, listed_uid),
-                       "enter"_a = enter_listed_folder("parent"),
-                       "python"_a = build_python_heredoc_command("python3", program),
-                       "no_tool"_a = posix_quote(refusal));
+    return fmt::format(
+        chmod_script, "library"_a = library(), "parent"_a = posix_quote(split->parent),
+        "variables"_a = chmod_variables(split->name, path, change, listed_uid),
+        "enter"_a = enter_listed_folder("parent"), "file"_a = listed_as_file ? refusal_of_folder() : "",
+        "python"_a = build_python_heredoc_command("python3", program), "no_tool"_a = posix_quote(refusal));
 }
 
 Result<std::string, AppError> staged_archive_script(std::string_view base, std::string_view out,

@@ -26,7 +26,7 @@ Result<std::string, AppError> delete_as_root_script(std::string_view path, bool 
 
 Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeChange change,
                                                    std::optional<std::uint32_t> listed_uid,
-                                                   bool is_root_login);
+                                                   bool is_root_login, bool listed_as_file = false);
 
 // For a host without Python 3: makes hard links to the entries in a private folder, and packs those. `base`
 // is the absolute path of the entries' folder; the archive `out` and the entries `names` are names in it.

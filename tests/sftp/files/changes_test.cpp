@@ -42,6 +42,17 @@ TEST_F(Changes, PermissionsKeepTheirSpecialBitsUnlessTheyAreNamed) {
               "Failed to change permissions: IO error: Failed to set permissions: Permission denied");
 }
 
+TEST_F(Changes, APrivateFolderThatHasTakenAFilesPlaceStaysClosed) {
+    ASSERT_EQ(::mkdir(path("was-a-file").c_str(), 0700), 0);
+    fs::create_directory_symlink("was-a-file", path("link"));
+    const auto open_up = [&](const std::string& name) {
+        return call("sftp_chmod", path(name), fmt::format(R"("mode":{},"listedAsFile":true)", 0755));
+    };
+    EXPECT_TRUE(open_up("was-a-file").contains(became_folder));
+    EXPECT_EQ(status_of("was-a-file").st_mode, S_IFDIR | 0700u);
+    EXPECT_EQ(open_up("link"), "null"); // a link to a folder is listed as a file
+}
+
 TEST_F(Changes, ASpecialBitThatTheSystemTakesAwayIsMissed) {
     fs::create_directory(path("shared"));
     ::chown(path("shared").c_str(), 65534, 0); // nobody's, but of a group that nobody isn't in

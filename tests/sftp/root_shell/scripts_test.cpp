@@ -174,6 +174,9 @@ TEST_P(RootChmod, ChangesOnlyWhatWasListed) {
         EXPECT_EQ(host.run(chmod_as_root_script(host.path(name), 0700, 0, false)), "0");
         EXPECT_EQ(host.sh("stat -c %a a ./" + posix_quote(name)), "644\n700") << name;
     }
+    EXPECT_EQ(host.run(chmod_as_root_script(host.path("shared"), 0777, 0, false, true)),
+              "4 " + std::string(became_folder));
+    EXPECT_EQ(host.run(chmod_as_root_script(host.path("program"), 0700, 0, false, true)), "0");
     EXPECT_TRUE(host.run(chmod_as_root_script(host.path("gone"), 0, 0, false))
                     .ends_with(" No such file or directory: ~/gone"));
 }

@@ -54,7 +54,14 @@ export function PermissionsDialog({
     const listedUid = entry.uid ?? null
     return askServer(
       sessionId,
-      callCommand('sftp_chmod', { sessionId, path: entry.path, mode, kept, listedUid }),
+      callCommand('sftp_chmod', {
+        sessionId,
+        path: entry.path,
+        mode,
+        kept,
+        listedUid,
+        listedAsFile: !entry.isDir,
+      }),
     )
   }
   const apply = async () => {
