@@ -28,14 +28,21 @@ class NewIds {
     std::unordered_map<std::string, std::string> ids_;
 };
 
+// JavaScript rounds larger numbers. Rounded, one would no longer be an integer in the cache, which then would
+// read no host at all.
+constexpr std::int64_t most_exact = (std::int64_t{1} << 53) - 1;
+
 Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     auto document = json::read<BackupDocument>(plaintext);
     if (!document)
         return Fail(damaged);
     TRY(check_entry_count(document->entries.size()));
-    for (const auto& entry : document->entries)
+    for (auto& entry : document->entries) {
         if (!kinds::is_record(entry.kind) && entry.kind != kinds::workspace)
             return Fail("Unknown entry kind in backup: " + entry.kind);
+        if (entry.sortOrder < -most_exact || entry.sortOrder > most_exact)
+            entry.sortOrder.reset();
+    }
     return std::move(*document);
 }
 

@@ -129,6 +129,23 @@ TEST_F(Import, RewritesReferencesOrDropsThem) {
     }
 }
 
+TEST_F(Import, KeepsOnlyPlacesThatPagesReadExactly) {
+    constexpr auto most = (std::int64_t{1} << 53) - 1;
+    using Place = std::optional<std::int64_t>;
+    for (const auto& [place, kept] : {std::pair<Place, Place>{most, most},
+                                      {-most, -most},
+                                      {most + 1, {}},
+                                      {-most - 1, {}},
+                                      {std::numeric_limits<std::int64_t>::max(), {}},
+                                      {std::numeric_limits<std::int64_t>::min(), {}}}) {
+        BackupDocument document{.entries = {entry("host", "h", "{}"), entry("folder", "f", "{'name':''}")}};
+        document.entries[0].sortOrder = document.entries[1].sortOrder = place;
+        const auto result = reseal(document).value();
+        EXPECT_EQ(result.entries[0].sortOrder, kept);
+        EXPECT_EQ(result.folders[0].sortOrder, kept);
+    }
+}
+
 TEST_F(Import, TakesPersonalFingerprintsAndCopiesOfATeamsEntries) {
     const std::string record =
         "{'hostname':'a','port':22,'fingerprint':'f','algorithm':'SHA256','hostEntryId':";
