@@ -126,11 +126,12 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
                               : execute_job_download(run, proceed.found_nothing.has_value());
     // Somebody has made a file since the destination was found to be free, or changed the one that was there,
     // so check again. For a save of another program the page does that.
-    const bool is_outdated = std::exchange(run.found_nothing_before, false) ||
-                             (std::exchange(run.has_old_changed, false) && !run.is_save);
-    if (!executed && is_outdated && !run.owns_destination && tries_left > 0) {
+    const bool is_made = std::exchange(run.found_nothing_before, false);
+    const bool is_changed = std::exchange(run.has_old_changed, false) && !run.is_save;
+    if (!executed && (is_made || is_changed) && !run.owns_destination && tries_left > 0) {
         run.report_progress(0); // if the file there is now left as it is, nothing has been copied
-        return check_and_execute(run, tries_left - 1);
+        // What changes again by the end of the next try may be a log that grows all the time.
+        return check_and_execute(run, is_changed ? 0 : tries_left - 1);
     }
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }

@@ -124,6 +124,18 @@ TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
     EXPECT_EQ(queue_.list_all_jobs().at(0).transferredBytes, 0u) << "it would pass for a copied file";
 }
 
+TEST_P(EitherWay, AFileThatGoesOnChangingIsTriedOnlyOnceMore) {
+    put(from_ / "a", noise(900'000), 2000);
+    put(to_ / "a", "log", 1000);
+    // Its computer's clock is slow, so that it never becomes the newer one.
+    const auto growing = app_.listen("sftp-job-progress-1",
+                                     [file = to_ / "a"](auto&) { put(file, content_of(file) + ".", 1000); });
+    EXPECT_EQ(run(job("1", way_, "a", OverwriteIfNewer)),
+              "failed: IO error: Failed to replace the old file: somebody has changed it meanwhile");
+    EXPECT_LT(heard("1").size(), 30);
+    EXPECT_TRUE(content_of(to_ / "a").starts_with("log."));
+}
+
 TEST_P(EitherWay, AFileThatChangesBeforeTheNextTryIsAskedAboutToo) {
     put(from_ / "a", noise(900'000), 2000);
     put(to_ / "a", "old", 1000);
