@@ -35,18 +35,22 @@ bool KnownHosts::outweighs_record(const std::string& endpoint, std::string_view 
     if (!is_confirmed(endpoint, fingerprint, way))
         return false;
     const auto& only_for = find_pin(*this, endpoint, way)->only_for;
-    return !only_for || only_for->team == team || (way.empty() && only_for->way.empty());
+    return !only_for || (team && only_for->teams.contains(*team)) || (way.empty() && only_for->way.empty());
 }
 
 void KnownHosts::confirm(const std::string& endpoint, const std::string& fingerprint, const std::string& way,
                          const std::optional<std::string>& team) {
     Pin confirmed{fingerprint, true};
     if (team)
-        confirmed.only_for = TeamHost{*team, way};
+        confirmed.only_for = TeamHost{{*team}, way};
     const auto replace = [&](Pin& pin) {
-        const bool counts_more = pin.confirmed && pin.fingerprint == fingerprint && team &&
-                                 (!pin.only_for || pin.only_for->way.empty());
-        if (!counts_more)
+        const bool is_known = pin.confirmed && pin.fingerprint == fingerprint && team;
+        if (is_known && (!pin.only_for || pin.only_for->way.empty()))
+            return; // that counts for more hosts
+        // Otherwise the hosts of two teams would ask by turns, as long as nobody corrects their records.
+        if (is_known && pin.only_for->way == way)
+            pin.only_for->teams.insert(*team);
+        else
             pin = confirmed;
     };
     // Whoever owns a jump host decides what is behind it, but not which key another way leads to.

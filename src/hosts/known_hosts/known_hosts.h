@@ -1,25 +1,27 @@
 #pragma once
 
+#include "utils/json_set.h"
 #include "utils/json_text.h"
 
 #include <boost/describe/class.hpp>
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace velith::ssh::known_hosts {
 
-// Whose host a key was confirmed for, if it wasn't one's own.
+// Whose hosts a key was confirmed for, if none was one's own.
 struct TeamHost {
-    std::string team;
-    std::string way; // through which jump hosts it was reached
+    std::set<std::string> teams;
+    std::string way; // through which jump hosts they were reached
 
     bool operator==(const TeamHost&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(TeamHost, (), (team, way))
+BOOST_DESCRIBE_STRUCT(TeamHost, (), (teams, way))
 
 // The host key that an account trusts at one endpoint.
 struct Pin {

@@ -119,6 +119,8 @@ TEST(Judge, TakesNoKeyOfATeamsHostInPlaceOfTheOneInARecordOutsideThatTeam) {
         EXPECT_EQ(decides(), decision) << "a teammate's host takes nothing back";
         known.confirm("web:22", shown, way, team);
         EXPECT_EQ(decides(), "trust") << "asked again after the answer";
+        known.confirm("web:22", shown, way, "t3");
+        EXPECT_EQ(decides(), "trust") << "asked again after the answer about another team's host";
     }
 }
 
