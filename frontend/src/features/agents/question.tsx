@@ -115,11 +115,12 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           Some of these keys can change the line or bring back an earlier command, and run it unread.
         </Warning>
       )}
+      {/* No warning: in most languages nearly every line has such characters, and people would stop reading warnings. */}
       {kind === 'terminalInput' && hasLongCharacters(detail) && (
-        <Warning>
+        <p className="shrink-0 text-sm text-muted-foreground">
           On a server without UTF-8, characters such as “é” act as keys: they can change the line and run it
           unread.
-        </Warning>
+        </p>
       )}
       {kind === 'writeFile' && <Content request={request} />}
       {request.reason === 'filesNotShared' && (
