@@ -42,7 +42,7 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
     const isCutOff = account.server !== undefined && !(await isApiReachable())
     setProbing(false)
     const warning = "The server can't be reached. Until it is back, your password won't unlock the vault."
-    ask({ ...locking, run, ...(isCutOff && { warning }) })
+    await ask({ ...locking, run, ...(isCutOff && { warning }) })
   }
   const showAccounts = async () => {
     markLocked(account.userId, true)
