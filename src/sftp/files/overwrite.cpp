@@ -58,10 +58,14 @@ std::optional<bool> has_owner_of(const Attributes& original, SftpClient& sftp, c
     return made && made->owner ? std::optional(made->owner == original.owner) : std::nullopt;
 }
 
-// As far as the server tells.
+// Both as far as the server tells.
+bool has_same_owner(const Attributes& now, const Attributes& original) {
+    return !now.owner || !original.owner || now.owner == original.owner;
+}
+
 bool has_same_readers(const Attributes& now, const Attributes& original) {
     const auto access = [](const Attributes& of) { return *of.permissions & ACCESSPERMS; };
-    return (!now.owner || !original.owner || now.owner == original.owner) &&
+    return has_same_owner(now, original) &&
            (!now.permissions || !original.permissions || access(now) == access(original));
 }
 
@@ -77,7 +81,8 @@ Result<bool, AppError> write_old_file(SftpClient& sftp, const std::string& path,
         return false;
     auto opened = TRY(step(std::move(file), operation, "Failed to write content"));
     // Whoever shares the folder could have put a file of their own there just now, to read a private text.
-    if (const auto now = opened.stat(); now && !has_same_readers(*now, original))
+    // The mode doesn't count: some servers name another one for an open file, which is empty by now.
+    if (const auto now = opened.stat(); now && !has_same_owner(*now, original))
         return Fail(failed_step(operation, "Failed to write content", "another file has taken its place"));
     TRY(write_content(opened, content));
     TRY(step(opened.close(), operation, "Failed to write content"));

@@ -422,7 +422,7 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     auto target = TRY(create_upload_target(run, found_nothing, half));
     if (run.writes_beside())
         run.note_half(0); // so that the next run can remove the file if this one can't
-    else
+    else if (!run.must_write_old)
         run.forget_half();
     run.report_kept(half);
 
@@ -499,6 +499,7 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
 // Sends all again, into the old file itself. The new one of `size` bytes stays beside it until that is done,
 // and the next run can go on with it. False if the server doesn't let the user write the old file.
 Result<bool, AppError> write_old(JobRun& run, std::uint64_t size) {
+    run.note_half(size); // now, since a run that stalls can't note it any more
     const auto whole = std::exchange(run.written_path, run.job.remotePath);
     run.must_write_old = true;
     run.cancel = {}; // otherwise neither the old file nor the new one would be there
@@ -507,6 +508,7 @@ Result<bool, AppError> write_old(JobRun& run, std::uint64_t size) {
     if (written == false)
         written = Fail(changed_meanwhile(run));
     run.written_path = whole;
+    run.must_write_old = false;
     if (written) {
         remove_uploaded(run);
         return true;

@@ -255,6 +255,9 @@ TEST_F(Saving, AFileInAFolderThatTakesNoOtherIsWrittenItself) {
         ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
             if (request.type == PacketType::open && request.subject().ends_with(".tmp"))
                 return request.status(refusal);
+            // Some servers name another mode for an open file than for its path.
+            if (request.type == PacketType::fstat)
+                return request.answer(PacketType::attributes, Attributes{.permissions = S_IFREG | 0777});
             return std::nullopt;
         });
         use(server.client());

@@ -525,6 +525,36 @@ TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled)
     expect_arrived("3");
 }
 
+TEST_F(Transfers, AStallWhileTheOldFileItselfIsWrittenLeavesNothingBesideItForEver) {
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old");
+    ScriptedSftpServer server([](SftpRequest& request) {
+        const bool is_rename =
+            request.type == PacketType::rename || request.subject() == "posix-rename@openssh.com";
+        return is_rename ? std::optional(request.status(StatusCode::failure)) : std::nullopt;
+    });
+    open_session("m", server.client());
+    const auto arrived = std::make_shared<tasks::Event>();
+    const auto holding =
+        app_.listen("sftp-job-progress-1", [=, before = 0ul, go_on = go_on_](const std::string& now) mutable {
+            const auto sent = json::read<JobProgressPayload>(now).value().transferredBytes;
+            if (sent >= std::exchange(before, sent))
+                return;
+            arrived->set();
+            go_on->wait();
+        });
+    start(job("1", Upload, "a", ConflictPolicy::Overwrite, "m"));
+    arrived->wait();
+    clock_.move_by(1s);
+    EXPECT_EQ(outcome("1"), "failed: IO error: Transfer stalled: no progress for 1 seconds");
+    EXPECT_EQ(entries_in(there_.path()), 2);
+    go_on_->set();
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(there_ / "a") == noise(900'000));
+    EXPECT_EQ(entries_in(there_.path()), 1);
+}
+
 TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
     put(from_ / "a", noise(40'000'000));
     put(to_ / "a", "old");
