@@ -76,7 +76,9 @@ void InputOrder::key_was_seen() {
         --unseen_keys_;
 }
 
-void InputOrder::marker_was_seen() {
+void InputOrder::marker_was_seen(std::uint64_t character) {
+    if (!marker_is_sent_ || character != marker_)
+        return;
     marker_is_sent_ = false;
     unseen_keys_ = 0;
     turn_is_unseen_ = false;
@@ -114,11 +116,12 @@ void InputOrder::let_go() {
 
 void InputOrder::send_marker() {
     marker_is_sent_ = true;
+    marker_ = marker_ == last_marker ? first_marker : marker_ + 1;
     limit_wait();
     // An input method leaves the release of a key alone.
     const KeptEvent key(gdk_event_new(GDK_KEY_RELEASE));
     key->key.send_event = TRUE;
-    key->key.keyval = gdk_unicode_to_keyval(marker);
+    key->key.keyval = gdk_unicode_to_keyval(marker_);
     gdk_event_set_device(key.get(),
                          gdk_seat_get_keyboard(gdk_display_get_default_seat(gtk_widget_get_display(view_))));
     replay(key, view_);
@@ -133,7 +136,7 @@ void InputOrder::limit_wait() {
         order.unseen_buttons_ = 0;
         order.changes_ = 0;
         if (order.marker_is_sent_)
-            order.marker_was_seen();
+            order.marker_was_seen(order.marker_);
         else
             order.let_go();
         return G_SOURCE_REMOVE;

@@ -27,14 +27,15 @@ class InputOrder {
     // What the page tells.
     void button_was_seen(); // a press or a release
     void key_was_seen();
-    void marker_was_seen();
+    void marker_was_seen(std::uint64_t character);
     void change_began(); // of what gets the keys
     void change_ended();
     void page_was_loaded();
 
-    // A key that follows the others to the page, which tells when it has seen it. No keyboard has this
-    // character.
-    static constexpr gunichar marker = 0xf8ff;
+    // A key that follows the others to the page, which tells when it has seen it. No keyboard has these
+    // characters. Each marker is the next of them: an input method can give one to the page twice, and the
+    // second time must not count for a later one.
+    static constexpr gunichar first_marker = 0xf800, last_marker = 0xf8ff;
 
   private:
     bool is_too_early(const GdkEvent* event) const;
@@ -52,9 +53,10 @@ class InputOrder {
     // Keys that the page has got, less those that it has seen. It never sees those that an input method
     // takes, so only the marker tells for certain that no key is on its way.
     int unseen_keys_ = 0;
-    bool marker_is_sent_ = false;
-    bool turn_is_unseen_ = false; // the page may be about to begin a change of what gets the keys
-    int changes_ = 0;             // that have begun and not ended
+    gunichar marker_ = first_marker; // the latest
+    bool marker_is_sent_ = false;    // and not seen yet
+    bool turn_is_unseen_ = false;    // the page may be about to begin a change of what gets the keys
+    int changes_ = 0;                // that have begun and not ended
     guint timer_ = 0;
 };
 

@@ -8,8 +8,10 @@ namespace velith::shell {
 
 // A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
 // with a number for arguments, how many bytes of scripts it has run, or that it has seen a key or a button
-// of the pointer, or that a change of what gets the keys has begun or ended.
-static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed, marker) => {
+// of the pointer, or that a change of what gets the keys has begun or ended. With the command "marker" it
+// tells which marker the page has seen.
+static constexpr std::string_view script =
+    R"js(((root, key, label, leastConfirmed, firstMarker, lastMarker) => {
   // A window can also be blank, and during development other pages can take the place of velith's.
   if (!location.href.startsWith(root)) return
   const port = webkit.messageHandlers.velith
@@ -89,10 +91,11 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
   // An input method can take several keys and give one such event for all of them, so that one isn't told.
   addEventListener('keydown', event => event.keyCode !== 229 && post(0, '', 'key'), true)
   addEventListener('keyup', event => {
-    if (event.key !== String.fromCharCode(marker)) return
+    const character = event.key.length === 1 ? event.key.charCodeAt(0) : 0
+    if (character < firstMarker || character > lastMarker) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    post(0, '', 'marker')
+    post(0, 'marker', character)
   }, true)
   // A page marks the places by which its window can be moved.
   const ownPress = 'a,button,input,select,textarea,label,summary,[contenteditable],[tabindex],[role=button],[role=tab],[role=menuitem],[role=link]'
@@ -119,7 +122,7 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
 std::string page_script(std::string_view root, std::string_view key, std::string_view label) {
     return std::string(script) + '(' + json::to_text(root) + ',' + json::to_text(key) + ',' +
            json::to_text(label) + ',' + std::to_string(Outbox::least_confirmed) + ',' +
-           std::to_string(InputOrder::marker) + ");";
+           std::to_string(InputOrder::first_marker) + ',' + std::to_string(InputOrder::last_marker) + ");";
 }
 
 } // namespace velith::shell

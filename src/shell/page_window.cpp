@@ -227,12 +227,12 @@ void PageWindow::take_message(std::string_view message) {
     if (call) {
         if (state_->outbox->is_current(load))
             take_call(load, call, parts[3], parts[4]);
+    } else if (parts[3] == "marker") {
+        input_order_->marker_was_seen(number(parts[4]));
     } else if (parts[4] == "button") {
         input_order_->button_was_seen();
     } else if (parts[4] == "key") {
         input_order_->key_was_seen();
-    } else if (parts[4] == "marker") {
-        input_order_->marker_was_seen();
     } else if (parts[4] == "change") {
         input_order_->change_began();
     } else if (parts[4] == "changed") {

@@ -60,6 +60,8 @@ test('a busy page gets keys and clicks in their order', async t => {
   await window.run(() => {
     globalThis.seen = ''
     addEventListener('keydown', ({ key }) => (seen += key), true)
+    // With some input methods the page gets the program's own keys twice, the second time late.
+    addEventListener('keydown', () => dispatchEvent(new KeyboardEvent('keyup', { key: '\uf8ff' })), true)
     addEventListener('click', () => (seen += '+'), true)
   })
 
