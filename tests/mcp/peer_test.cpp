@@ -12,6 +12,14 @@
 
 static thread_local std::size_t largest_block = 0;
 
+// The sanitizer of threads has these functions itself.
+#if defined(__has_feature)
+#if __has_feature(thread_sanitizer)
+#define HAS_OWN_NEW
+#endif
+#endif
+
+#ifndef HAS_OWN_NEW
 void* operator new(std::size_t size) {
     largest_block = std::max(largest_block, size);
     if (void* block = std::malloc(size))
@@ -26,6 +34,7 @@ void operator delete(void* block) noexcept {
 void operator delete(void* block, std::size_t) noexcept {
     std::free(block);
 }
+#endif
 
 namespace velith::mcp {
 namespace {
@@ -77,6 +86,9 @@ TEST(Peer, IsThisUserOrRootForAsLongAsItHasTheConnection) {
 
 // Other users can open connections by the hundred thousand, and the system lists them all.
 TEST(Peer, TakesLittleMemoryToFindWhateverOthersHaveOpen) {
+#ifdef HAS_OWN_NEW
+    GTEST_SKIP() << "nothing measures the memory in this build";
+#endif
     const auto listener = listen_on_loopback();
     std::vector<Descriptor> open;
     for (int count = 0; count < 400; ++count) {
