@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <webkit2/webkit2.h>
 
 namespace velith::shell {
 
@@ -29,7 +30,29 @@ static bool can_turn_page(const GdkEventKey& key) {
                                 key.keyval == GDK_KEY_KP_Enter);
 }
 
+// The signals with which the text of an input method goes to a page.
+static guint composing_signal(std::size_t index) {
+    constexpr const char* names[] = {"preedit-started", "committed"};
+    return g_signal_lookup(names[index], WEBKIT_TYPE_INPUT_METHOD_CONTEXT);
+}
+
+InputOrder::InputOrder(GtkWidget* window, GtkWidget* view)
+    : window_(window), view_(view),
+      input_method_(webkit_web_view_get_input_method_context(WEBKIT_WEB_VIEW(view))) {
+    // A hook runs before WebKit's own handler, which passes the text on.
+    const auto hook = [](GSignalInvocationHint*, guint, const GValue* values, gpointer self) -> gboolean {
+        auto& order = *static_cast<InputOrder*>(self);
+        if (g_value_get_object(values) == order.input_method_)
+            order.text_was_composed();
+        return TRUE;
+    };
+    for (std::size_t i = 0; i < std::size(composing_hooks_); ++i)
+        composing_hooks_[i] = g_signal_add_emission_hook(composing_signal(i), 0, hook, this, nullptr);
+}
+
 InputOrder::~InputOrder() {
+    for (std::size_t i = 0; i < std::size(composing_hooks_); ++i)
+        g_signal_remove_emission_hook(composing_signal(i), composing_hooks_[i]);
     if (timer_)
         g_source_remove(timer_);
 }
@@ -101,17 +124,27 @@ void InputOrder::page_was_loaded() {
 }
 
 void InputOrder::let_go() {
-    while (!waiting_.empty() && !is_too_early(waiting_.front().get())) {
-        const KeptEvent event = std::move(waiting_.front());
-        waiting_.pop_front();
-        is_replaying_ = true;
-        replay(event, is_key(event.get()) ? window_ : view_);
-        is_replaying_ = false;
-    }
+    while (!waiting_.empty() && !is_too_early(waiting_.front().get()))
+        let_first_go();
     const bool needs_marker =
         !waiting_.empty() && (is_press(waiting_.front().get()) || (turn_is_unseen_ && unseen_buttons_ == 0));
     if (needs_marker && !marker_is_sent_)
         send_marker();
+}
+
+void InputOrder::let_first_go() {
+    const KeptEvent event = std::move(waiting_.front());
+    waiting_.pop_front();
+    is_replaying_ = true;
+    replay(event, is_key(event.get()) ? window_ : view_);
+    is_replaying_ = false;
+}
+
+// An input method can take keys before they come here, and its text can't be held back. It would overtake
+// what was typed before it.
+void InputOrder::text_was_composed() {
+    while (!is_replaying_ && !waiting_.empty())
+        let_first_go();
 }
 
 void InputOrder::send_marker() {

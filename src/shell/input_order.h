@@ -16,7 +16,7 @@ namespace velith::shell {
 // began has ended. For the main thread only.
 class InputOrder {
   public:
-    InputOrder(GtkWidget* window, GtkWidget* view) : window_(window), view_(view) {}
+    InputOrder(GtkWidget* window, GtkWidget* view);
 
     InputOrder(const InputOrder&) = delete;
     ~InputOrder();
@@ -41,11 +41,15 @@ class InputOrder {
     bool is_too_early(const GdkEvent* event) const;
     bool is_behind_others(const GdkEvent* event) const;
     void let_go();
+    void let_first_go();
+    void text_was_composed();
     void send_marker();
     void limit_wait();
 
     GtkWidget* window_;
     GtkWidget* view_;
+    gpointer input_method_; // only compared
+    gulong composing_hooks_[2];
     std::deque<KeptEvent> waiting_;
     bool is_replaying_ = false;
     int unseen_buttons_ = 0; // presses and releases that the page has got and hasn't seen
