@@ -29,10 +29,17 @@ Result<void, IoError> write_copy(const fs::path& copy, ByteView content, int fla
     return close_written(std::move(file));
 }
 
-// Locks, swap files and backups don't count: they hold the same text.
+// Whether a program has made the file for itself: a lock, a swap file, a backup, or half of a save. Other
+// hidden files can be somebody's work, as ".env" is.
+bool is_of_program(std::string_view name) {
+    const auto begins = [&](std::string_view with) { return name.starts_with(with); };
+    const auto ends = [&](std::string_view with) { return name.ends_with(with); };
+    return begins("#") || ends("~") || begins(".#") || begins(".~lock.") || begins(".goutputstream-") ||
+           (begins(".") && (ends(".swp") || ends(".swo") || ends(".swx") || ends(".kate-swp")));
+}
+
 bool is_beside(const fs::path& path, const fs::path& copy) {
-    const auto name = path.filename().native();
-    return path != copy && !name.starts_with('.') && !name.starts_with('#') && !name.ends_with('~');
+    return path != copy && !is_of_program(path.filename().native());
 }
 
 } // namespace

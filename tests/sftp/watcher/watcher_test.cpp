@@ -244,18 +244,22 @@ TEST_F(OwnEditor, KeepsItsCopyPrivate) {
 TEST_F(OwnEditor, KeepsWhatItSavesUnderAnotherName) {
     for (const bool velith_ends : {false, true}) {
         const auto folder = fs::path(open().localPath).parent_path();
-        output_of(fmt::format("cd {}; printf own >drawing; touch notes~ .lock", folder.native()));
-        EXPECT_EQ(call("sftp_list_files_beside", fmt::format(R"("watchId":"{}")", open_.watchId)),
-                  fmt::format(R"(["{}/drawing"])", folder.native()));
+        output_of(fmt::format("cd {}; touch notes~ .notes.swp '.~lock.notes#'", folder.native()));
+        for (const auto* name : {"drawing", ".env"}) { // a server's settings are often in hidden files
+            output_of(fmt::format("cd {}; rm -f drawing; printf own >{}", folder.native(), name));
+            EXPECT_EQ(call("sftp_list_files_beside", fmt::format(R"("watchId":"{}")", open_.watchId)),
+                      fmt::format(R"(["{}/{}"])", folder.native(), name));
+        }
         velith_ends ? watchers_.clean_up() : stop();
-        EXPECT_EQ(output_of("ls -A " + folder.native()), "drawing\n");
+        EXPECT_EQ(output_of("ls -A " + folder.native()), ".env\n");
     }
     watchers_.stop_all({});
     EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
 }
 
 TEST_F(OwnEditor, HasCopiesThatALaterRunFinds) {
-    const auto copy = open().localPath;
+    put(".env", "first");
+    const auto copy = json::read<ActiveWatcher>(try_open("true", "s", ".env")).value().localPath;
     EXPECT_EQ(call("sftp_list_left_copies", ""), "[]");
     EXPECT_EQ(FileWatcherManager().list_left(), std::vector{copy});
 }
