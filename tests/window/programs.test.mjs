@@ -224,6 +224,30 @@ test("a save doesn't replace what somebody else has changed on the server, unles
   await stopCopy()
 })
 
+test('a save that waits behind other transfers replaces nothing that a colleague has saved meanwhile', async () => {
+  const { path, save, copy } = await openInEditor('late.txt')
+  const { sftpSessionId: sessionId } = await tabCalled(window, 'lab')
+  line.rate.up = 1_000_000
+  for (const name of ['one', 'two']) {
+    const localPath = `${process.env.HOME}/${name}.img`
+    writeFileSync(localPath, Buffer.alloc(50_000_000, name))
+    await window.call('sftp_enqueue_upload', { sessionId, localPath, remotePath: `${dirname(path)}/${name}` })
+  }
+  save('mine')
+  const statusOfSave = async () =>
+    (await window.call('sftp_list_jobs', { sessionId })).find(({ localPath }) => localPath === copy)?.status
+  await becomes(statusOfSave, 'queued')
+  writeFileSync(path, 'of a colleague')
+  line.rate.up = Infinity
+  await window.sees('somebody has changed it meanwhile')
+  assert.equal(await textOf(path), 'of a colleague')
+  await window.click('button', 'Overwrite')
+  await becomes(() => textOf(path), 'mine')
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 test('a page that is loaded while a save is sent knows what a colleague changes after it', async () => {
   const { path, save } = await openInEditor('slow.txt')
   const long = 'x'.repeat(2_000_000)

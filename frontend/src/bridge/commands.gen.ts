@@ -204,7 +204,7 @@ export interface Commands {
   sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }
   sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string; leavesOut?: boolean | null }; answer: TransferBatch }
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
-  sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
+  sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null; replaces?: string | null }; answer: string }
   sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
   sftp_find_left_out: { args: { sessionId: string; localPath: string }; answer: LeftOut }
   sftp_get_file_watcher: { args: { watchId: string }; answer: ActiveWatcher | null }
@@ -2696,6 +2696,7 @@ export interface TransferJob {
   keptBytes?: number
   errorMessage?: string
   conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask'
+  replaces?: string
   parentBatchId?: string
   currentFile?: string
 }

@@ -13,16 +13,20 @@ Result<std::string, std::string>
 sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, FileWatcherManager& watchers,
                     const std::string& session_id, const std::string& local_path,
                     const std::string& remote_path, const std::optional<std::string>& batch_id,
-                    std::optional<ConflictPolicy> policy) {
+                    std::optional<ConflictPolicy> policy, const std::optional<std::string>& replaces) {
     // The gate refuses new work while an update is due. A file that was saved in another program isn't new
     // work: the update itself waits until it is uploaded.
     if (!watchers.is_save(local_path, remote_path))
         TRY(gate.allows("file upload"));
     log::debug("[SFTP] Command: sftp_enqueue_upload for session {} local {} → remote {} (batch: {})",
                session_id, local_path, remote_path, batch_id.value_or("-"));
-    return answer(
-        enqueue_upload(sessions.transfer_queue(), {session_id, local_path, remote_path, batch_id, policy}),
-        "sftp_enqueue_upload failed for " + local_path, "Failed to enqueue upload");
+    return answer(enqueue_upload(sessions.transfer_queue(), {.session_id = session_id,
+                                                             .local_path = local_path,
+                                                             .remote_path = remote_path,
+                                                             .parent_batch_id = batch_id,
+                                                             .conflict_policy = policy,
+                                                             .replaces = replaces}),
+                  "sftp_enqueue_upload failed for " + local_path, "Failed to enqueue upload");
 }
 
 Result<std::string, std::string> sftp_enqueue_download(ssh::UpdateGate& gate, SftpSessionManager& sessions,

@@ -3,6 +3,7 @@
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
 #include "sftp/transfer/execution.h"
+#include "sftp/transfer/failures.h"
 #include "utils/id.h"
 
 #include <fmt/core.h>
@@ -96,6 +97,10 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     run.new_permissions = own.of_copy() & (is_upload ? 0777 : 0666);
 
     const auto found = status_of(run, target, Links::keep);
+    // Whoever has queued the job has looked before. That can be an hour ago, as behind a large folder.
+    const bool is_known = found || !found.error().unanswered;
+    if (run.job.replaces && is_known && (!found || stamp_of(*found) != *run.job.replaces))
+        return preflight::Failed{AppError(changed_by_somebody()).display()};
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};
 

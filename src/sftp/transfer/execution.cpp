@@ -344,7 +344,7 @@ Result<void, IoError> check_old(JobRun& run) {
                          : local_status(run.job.localPath, Links::keep);
     run.has_old_changed = now && (now->size != run.replaces->size || now->modified != run.replaces->modified);
     if (run.has_old_changed)
-        return Fail(IoError::other("Failed to replace the old file: somebody has changed it meanwhile"));
+        return Fail(changed_by_somebody());
     return {};
 }
 

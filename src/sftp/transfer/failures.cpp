@@ -20,6 +20,10 @@ bool is_timed_out(const AppError& error) {
     return io && io->code == ETIMEDOUT;
 }
 
+IoError changed_by_somebody() {
+    return IoError::other("Failed to replace the old file: somebody has changed it meanwhile");
+}
+
 IoError as_io_error(const SftpError& error) {
     return {error.kind == SftpError::Kind::timeout ? ETIMEDOUT : 0, error.text};
 }

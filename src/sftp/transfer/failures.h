@@ -10,6 +10,9 @@ IoError cancellation(std::string text);
 bool is_cancelled_error(const AppError& error);
 bool is_timed_out(const AppError& error);
 
+// For a file that was to be replaced. The page knows the end of this text.
+IoError changed_by_somebody();
+
 IoError as_io_error(const SftpError& error);
 
 } // namespace velith::sftp

@@ -2,6 +2,8 @@
 
 #include "local_fs/paths.h"
 
+#include <fmt/format.h>
+
 namespace velith::sftp {
 
 FileStatus status_from(const Attributes& attributes) {
@@ -24,6 +26,10 @@ FileStatus status_from(const struct stat& local) {
         Attributes{.size = static_cast<std::uint64_t>(local.st_size), .permissions = local.st_mode});
     status.modified = std::max<std::int64_t>(local.st_mtim.tv_sec, 0);
     return status;
+}
+
+std::string stamp_of(const FileStatus& status) {
+    return fmt::format("{} {}", status.modified.value_or(0), status.size);
 }
 
 Found local_status(const std::string& path, Links links) {

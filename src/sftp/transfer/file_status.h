@@ -21,6 +21,9 @@ struct FileStatus {
 FileStatus status_from(const Attributes& attributes);
 FileStatus status_from(const struct stat& status);
 
+// What tells that a file has changed, written as the page does.
+std::string stamp_of(const FileStatus& status);
+
 // How an upload has left the server's file.
 struct UploadEnd {
     bool is_whole = false;               // otherwise the server has half of it in the old one's place

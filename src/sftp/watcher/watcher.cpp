@@ -210,8 +210,8 @@ std::function<void(const UploadEnd&)> FileWatcherManager::upload_begins(const Tr
         if (watcher && (end.read_back || !end.is_whole)) {
             const auto table = shared->table.lock();
             watcher->stamp.reset();
-            if (const auto& sent = end.read_back)
-                watcher->stamp = fmt::format("{} {}", sent->modified.value_or(0), sent->size);
+            if (end.read_back)
+                watcher->stamp = stamp_of(*end.read_back);
         }
         if (!end.is_whole)
             return;

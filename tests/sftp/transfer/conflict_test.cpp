@@ -124,6 +124,27 @@ TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
     EXPECT_EQ(queue_.list_all_jobs().at(0).transferredBytes, 0u) << "it would pass for a copied file";
 }
 
+// Before its turn comes, it may wait for an hour behind a large folder.
+TEST_F(Transfers, AnUploadCanReplaceOnlyTheFileThatWasThereWhenItWasQueued) {
+    put(here_ / "a", "mine");
+    const auto upload = [&](const std::string& id) {
+        auto save = job(id, Upload, "a", Overwrite);
+        save.replaces = "1000 3";
+        return run(save);
+    };
+    const std::string refusal =
+        "failed: IO error: Failed to replace the old file: somebody has changed it meanwhile";
+    put(there_ / "a", "of a colleague", 1000);
+    EXPECT_EQ(upload("1"), refusal);
+    EXPECT_EQ(content_of(there_ / "a"), "of a colleague");
+    remove(there_ / "a");
+    EXPECT_EQ(upload("2"), refusal);
+    EXPECT_FALSE(exists(there_ / "a"));
+    put(there_ / "a", "old", 1000);
+    EXPECT_EQ(upload("3"), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "mine");
+}
+
 TEST_P(EitherWay, AFileThatGoesOnChangingIsTriedOnlyOnceMore) {
     put(from_ / "a", noise(900'000), 2000);
     put(to_ / "a", "log", 1000);

@@ -189,6 +189,9 @@ async function sendUntilCurrent(watchId: string, underWay?: string) {
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
 
+/** So ends the reason when the file was changed while the upload waited for its turn, or was on its way. */
+const changedMeanwhile = 'somebody has changed it meanwhile'
+
 const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | 'remotePath'>) =>
   askServer(sessionId, stampOf({ sessionId, path }))
 
@@ -201,13 +204,13 @@ async function sendOnce(copy: Copy, underWay?: string) {
     if (typeof now === 'object') return now
     if (now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
   }
-  const upload = uploadCopy({ sessionId, localPath, remotePath }, underWay)
+  const upload = uploadCopy({ sessionId, localPath, remotePath, replaces: stamp ?? null }, underWay)
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
   // The back end knows how the upload has left the file: as it was, whole, or half written, which has no stamp. A look by
   // now could find somebody else's change.
   const watcher = await watcherOf(copy)
   if (watcher) change(watchId, { stamp: watcher.stamp })
-  return reason === undefined ? undefined : { reason }
+  return reason === undefined ? undefined : { reason, isOutdated: reason.endsWith(changedMeanwhile) }
 }
 
 /** What the back end knows of the copy. Nothing once it is no longer watched. */
