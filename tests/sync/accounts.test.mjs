@@ -57,3 +57,29 @@ test('a mailed code whose answer was lost is spent, and the password leads on', 
   await assert.rejects(a.auth.verifyEmail(email, code), /^Error: The code has expired/)
   assert.match(await a.signIn.signInWithPassword(email, a.password), /^\/encryption-setup/)
 })
+
+test('a local vault whose password changed in the middle of its move to a server is told how to end it', async t => {
+  const email = `${randomUUID()}@example.org`
+  const a = await newDevice(t, standIn)
+  await a.vaults.createAccount('Anna', a.password)
+  await a.open()
+  const account = await a.vaults.findOpenAccount()
+  const { startUpgrade, verifyUpgradeEmail, moveVault } = a.upgrade
+  const begun = await startUpgrade(account, email, a.password)
+  await verifyUpgradeEmail(begun, (await standIn.codes(email, 'email-verification')).at(-1))
+  a.line.fault = ({ path }) => path.endsWith('save-recovery-key') && 'cut'
+  await assert.rejects(moveVault(begun))
+  mend(a)
+
+  const change = (currentPassword, newPassword) =>
+    a.call('km_local_vault_change_password', {
+      input: { userId: account.userId, currentPassword, newPassword },
+    })
+  await change(a.password, 'another horse battery')
+  await assert.rejects(
+    startUpgrade(account, email, 'another horse battery'),
+    /still has the password with which you began/,
+  )
+  await change('another horse battery', a.password)
+  await moveVault(await startUpgrade(account, email, a.password))
+})

@@ -2,6 +2,7 @@
 export * as guard from '@/app/account/guard'
 export * as serverKeys from '@/features/account/server-keys'
 export * as signIn from '@/features/account/sign-in'
+export * as upgrade from '@/features/account/upgrade'
 export * as vaults from '@/features/account/vaults'
 export * as logins from '@/features/connecting/logins'
 export * as copyPlan from '@/features/copying/plan'

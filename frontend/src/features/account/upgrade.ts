@@ -95,9 +95,11 @@ export const startUpgrade = (account: Account, typedEmail: string, password: str
         signIn(email, password).catch(failure => {
           if (!(failure instanceof WrongPasswordError))
             refuse(`The sign-in on the server failed: ${reasonOf(failure)}`)
-          if (hasPassword || earlier !== email) return emailOfAnotherAccount()
+          if (earlier !== email) return emailOfAnotherAccount()
           refuse(
-            'Use the password you chose when you started turning this account into a cloud account.',
+            hasPassword
+              ? "The cloud account still has the password with which you began. Change this account's password to that one, then try again."
+              : 'Use the password you chose when you started turning this account into a cloud account.',
             'wrong-password',
           )
         }),
