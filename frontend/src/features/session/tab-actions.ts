@@ -177,16 +177,17 @@ export function splitPane(pane: Tab, orientation: Orientation) {
 export function toggleBroadcast(pane: Tab) {
   const owner = sessions().getPaneRoot(pane.id)
   if (!owner?.panes) return
-  void sessions()
-    .setPaneBroadcast(owner.id, !owner.panes.broadcast)
-    .catch(reportFailure('Could not change the broadcast'))
+  // What is typed next is meant for the panes that this leaves or adds.
+  holdKeys(sessions().setPaneBroadcast(owner.id, !owner.panes.broadcast)).catch(
+    reportFailure('Could not change the broadcast'),
+  )
 }
 
 /** Makes a pane a tab of its own. Without an index the new tab stands after the one that the pane came from. */
 export function makeTab(paneId: string, index?: number) {
-  void sessions()
-    .movePaneToTab(paneId, sessions().getCurrentWindowId(), index)
-    .catch(reportFailure('Could not move the pane'))
+  holdKeys(sessions().movePaneToTab(paneId, sessions().getCurrentWindowId(), index)).catch(
+    reportFailure('Could not move the pane'),
+  )
 }
 
 /** Activates the tab that many steps from the active one in the strip. */
