@@ -1,5 +1,6 @@
 #include "sync/served_vault.h"
 
+#include "utils/exact_number.h"
 #include "utils/json_plain.h"
 
 #include <cmath>
@@ -118,7 +119,7 @@ std::optional<T> read_as(std::string_view text) {
 template <>
 std::optional<std::int64_t> read_as(std::string_view text) {
     const auto number = json::read<double>(text);
-    if (!number || std::trunc(*number) != *number || std::abs(*number) > 9007199254740991)
+    if (!number || std::trunc(*number) != *number || std::abs(*number) > most_exact)
         return std::nullopt;
     return static_cast<std::int64_t>(*number);
 }

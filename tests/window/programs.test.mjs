@@ -64,6 +64,16 @@ async function stopCopy() {
   await dialogIsGone(window)
 }
 
+/** The save "mine" has left the text of a colleague alone, and replaces it once somebody says so. */
+async function overwritesOnlyWhenTold(path) {
+  assert.equal(await textOf(path), 'of a colleague')
+  await window.click('button', 'Overwrite')
+  await becomes(() => textOf(path), 'mine')
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+}
+
 test('a chosen program gets the file, each save is one upload, and the built-in editor keeps in step', async () => {
   const path = `${await there.show({ 'notes.txt': 'first' })}/notes.txt`
   await there.shows(['notes.txt'])
@@ -240,12 +250,7 @@ test('a save that waits behind other transfers replaces nothing that a colleague
   writeFileSync(path, 'of a colleague')
   line.rate.up = Infinity
   await window.sees('somebody has changed it meanwhile')
-  assert.equal(await textOf(path), 'of a colleague')
-  await window.click('button', 'Overwrite')
-  await becomes(() => textOf(path), 'mine')
-  await there.hasKeys()
-  await window.click('button', '1 open in other programs')
-  await stopCopy()
+  await overwritesOnlyWhenTold(path)
 })
 
 test('a page that is loaded while a save is sent knows what a colleague changes after it', async () => {
@@ -268,12 +273,7 @@ test('a page that is loaded while a save is sent knows what a colleague changes 
   writeFileSync(path, 'of a colleague')
   save('mine')
   await window.sees('It was changed there meanwhile.')
-  assert.equal(await textOf(path), 'of a colleague')
-  await window.click('button', 'Overwrite')
-  await becomes(() => textOf(path), 'mine')
-  await there.hasKeys()
-  await window.click('button', '1 open in other programs')
-  await stopCopy()
+  await overwritesOnlyWhenTold(path)
 })
 
 test('a save that fills the disk of the server says what may have become of its file, and a smaller one arrives', async () => {

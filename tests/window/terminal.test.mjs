@@ -394,6 +394,16 @@ test('panes of one tab can hear the same typing, but not what their terminals an
 })
 
 test('a pane that connects while somebody types for all does not run the end of their command', async () => {
+  /** The other pane loses its connection, and has a new one when the typing goes on. */
+  async function reconnect(meanwhile = () => {}) {
+    line.cut()
+    await window.sees('The connection was reset')
+    meanwhile()
+    await window.click('button', 'Reconnect')
+    await hasPrompt(window, 'remote')
+    press('ctrl+shift+Left')
+    await focusIsOn(window, 'terminal lab (2)')
+  }
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (2)')
   write('q') // a line that was begun before the broadcast, and never ended
@@ -404,13 +414,7 @@ test('a pane that connects while somebody types for all does not run the end of 
   await focusIsOn(window, 'terminal lab (2)')
   enter('echo both-$((2*3))')
   await allShow(2, 'both-6')
-  line.cut()
-  await window.sees('The connection was reset')
-  write('echo start; ')
-  await window.click('button', 'Reconnect')
-  await hasPrompt(window, 'remote')
-  press('ctrl+shift+Left')
-  await focusIsOn(window, 'terminal lab (2)')
+  await reconnect(() => write('echo start; '))
   enter('echo end-$((2*3))')
   await shows(window, 'end-6')
   enter('echo all-$((3*3))')
@@ -420,23 +424,13 @@ test('a pane that connects while somebody types for all does not run the end of 
   enter('seq 500 | less -X')
   await allShow(2, '\n9\n')
   press('q') // ends no line either
-  line.cut()
-  await window.sees('The connection was reset')
-  await window.click('button', 'Reconnect')
-  await hasPrompt(window, 'remote')
-  press('ctrl+shift+Left')
-  await focusIsOn(window, 'terminal lab (2)')
+  await reconnect()
   enter('echo paged-$((2*4))')
   await allShow(2, 'paged-8')
 
   enter("read -sp 'Password for all: '; echo; echo length-${#REPLY}")
   await allShow(2, '\nPassword for all:')
-  line.cut()
-  await window.sees('The connection was reset')
-  await window.click('button', 'Reconnect')
-  await hasPrompt(window, 'remote')
-  press('ctrl+shift+Left')
-  await focusIsOn(window, 'terminal lab (2)')
+  await reconnect()
   enter('hidden')
   await shows(window, 'length-6')
   enter('echo asked-$((2*5))')

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "cache/connection/connection.h"
+#include "utils/exact_number.h"
 
 // A cache of which some pages can't be read any more, as after a fault of the drive. It opens, but each
 // statement that needs such a page fails.
 namespace velith::cache {
 
-// Marks a synced row that may hold a change of which the server doesn't know. The page reads it as a double.
-constexpr std::int64_t beyond_any_stamp = (std::int64_t{1} << 53) - 1;
+// Marks a synced row that may hold a change of which the server doesn't know.
+constexpr std::int64_t beyond_any_stamp = most_exact;
 
 // Whether the file was found damaged, now or in an earlier run.
 bool is_damaged(Database& database, const std::filesystem::path& file);

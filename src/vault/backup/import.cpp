@@ -2,6 +2,7 @@
 
 #include "fingerprints/opening.h"
 #include "key_manager/vault_entry.h"
+#include "utils/exact_number.h"
 #include "utils/files.h"
 #include "utils/id.h"
 #include "utils/json_members.h"
@@ -28,10 +29,6 @@ class NewIds {
     std::unordered_map<std::string, std::string> ids_;
 };
 
-// JavaScript rounds larger numbers. Rounded, one would no longer be an integer in the cache, which then would
-// read no host at all.
-constexpr std::int64_t most_exact = (std::int64_t{1} << 53) - 1;
-
 Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     auto document = json::read<BackupDocument>(plaintext);
     if (!document)
@@ -40,6 +37,8 @@ Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     for (auto& entry : document->entries) {
         if (!kinds::is_record(entry.kind) && entry.kind != kinds::workspace)
             return Fail("Unknown entry kind in backup: " + entry.kind);
+        // Rounded by a page, it would no longer be an integer in the cache, which then would read no host at
+        // all.
         if (entry.sortOrder < -most_exact || entry.sortOrder > most_exact)
             entry.sortOrder.reset();
     }

@@ -1,5 +1,6 @@
 // What the rest of the page asks of transfers.
 import { callCommand, until } from '@/bridge'
+import type { TransferJob } from '@/bridge/commands.gen'
 
 import { useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
@@ -25,10 +26,14 @@ function unfinished(sessionId: string | undefined): Work {
   }
 }
 
-/** The number of unfinished transfers, of one session or of all. As in the panel, a folder counts as one. */
+/** As in the panel, a folder counts as one. */
+const countOf = (jobs: readonly Pick<TransferJob, 'jobId' | 'parentBatchId'>[]) =>
+  new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size
+
+/** The number of unfinished transfers, of one session or of all. */
 export function unfinishedCount(sessionId?: string): number {
   const { jobs, requests } = unfinished(sessionId)
-  return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
+  return countOf(jobs) + requests.length
 }
 
 /** The number of unfinished transfers that only other windows show. */
@@ -39,8 +44,7 @@ export async function unfinishedElsewhere(): Promise<number> {
     getTabs().flatMap(({ sftpSessionId: id }) => (id && !here.includes(id) ? id : [])),
   )
   const lists = [...sessionIds].map(sessionId => callCommand('sftp_list_jobs', { sessionId }).catch(() => []))
-  const jobs = (await Promise.all(lists)).flat().filter(job => !isFinished(job) && !isSaveOfProgram(job))
-  return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size
+  return countOf((await Promise.all(lists)).flat().filter(job => !isFinished(job) && !isSaveOfProgram(job)))
 }
 
 /** Some of what was asked for isn't in the back end's queue yet, and only this page knows of it. */
