@@ -98,8 +98,9 @@ preflight::Outcome conflict_preflight(JobRun& run) {
 
     const auto found = status_of(run, target, Links::keep);
     // Whoever has queued the job has looked before. That can be an hour ago, as behind a large folder.
-    const bool is_known = (found || !found.error().unanswered) && !run.has_left_half();
-    if (run.job.replaces && is_known && (!found || stamp_of(*found) != *run.job.replaces))
+    const bool is_known = found || !found.error().unanswered;
+    if (run.job.replaces && is_known && !run.owns_destination &&
+        (!found || stamp_of(*found) != *run.job.replaces))
         return preflight::Failed{AppError(changed_by_somebody()).display()};
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};

@@ -143,6 +143,18 @@ TEST_F(Transfers, AnUploadCanReplaceOnlyTheFileThatWasThereWhenItWasQueued) {
     put(there_ / "a", "old", 1000);
     EXPECT_EQ(upload("3"), "completed");
     EXPECT_EQ(content_of(there_ / "a"), "mine");
+
+    // Another server's file with the same path was left half sent.
+    put(here_ / "a", noise(40'000'000));
+    remove(there_ / "a");
+    start_and_lose_midway(job("4", Upload, "a"));
+    support::ScriptedSftpServer other;
+    open_session("other", other.client());
+    put(there_ / "a", "of a colleague", 1000);
+    auto save = job("5", Upload, "a", Overwrite, "other");
+    save.replaces = "1000 3";
+    ASSERT_EQ(run(save), refusal);
+    EXPECT_EQ(content_of(there_ / "a"), "of a colleague");
 }
 
 TEST_P(EitherWay, AFileThatGoesOnChangingIsTriedOnlyOnceMore) {
