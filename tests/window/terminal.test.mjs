@@ -317,6 +317,23 @@ test('a screen of letters that are all new comes to stand in line', async () => 
   await until(ends, found => found.length === 20 && new Set(found).size === 1)
 })
 
+test('a screen whose letters all differ in colour is drawn whole, but never in one go', async () => {
+  await window.run(() => {
+    globalThis.mostAtOnce = 0
+    const count = changes => changes.reduce((sum, { addedNodes }) => sum + addedNodes.length, 0)
+    globalThis.watching = new MutationObserver(changes => (mostAtOnce = Math.max(mostAtOnce, count(changes))))
+    watching.observe(document.querySelector('.xterm-rows'), { childList: true, subtree: true })
+  })
+  const letters = String.raw`*[f'\x1b[38;2;{r*6};{c*2};9mx' for c in range(100)]`
+  enter(
+    `clear; python3 -c "for r in range(40): print(${letters},sep='',end='\\x1b[m|\\n')"; echo all-$((6*6))`,
+  )
+  await shows(window, 'all-36')
+  await until(async () => (await screensOf(window))[0].split(`${'x'.repeat(100)}|`).length === 41)
+  const most = await window.run(() => (watching.disconnect(), mostAtOnce))
+  assert.ok(most < 2500, `${most} pieces at once`)
+})
+
 test('a terminal has the keyboard again after the settings, also when a click has opened them', async () => {
   for (const button of ['Settings', 'Only on this device']) {
     await pointer.moveTo(window, `[aria-label="${button}"]`)

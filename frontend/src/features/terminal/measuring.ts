@@ -7,7 +7,9 @@ interface Core {
 
 interface Renderer {
   _widthCache: WidthCache
+  _rowElements: HTMLElement[]
   handleCharSizeChanged(): void
+  renderRows(start: number, end: number): void
 }
 
 interface WidthCache {
@@ -17,7 +19,7 @@ interface WidthCache {
   clear(): void
 }
 
-const rendererOf = (term: Terminal) =>
+export const rendererOf = (term: Terminal) =>
   (term as unknown as { _core: Core })._core._renderService._renderer.value
 
 /**
