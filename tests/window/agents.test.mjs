@@ -733,3 +733,35 @@ test("what is typed into all panes reaches no agent's terminal", async () => {
   assert.doesNotMatch(await use('terminal_read', { terminal_id, screen: true }), /typed/)
   await client.close()
 })
+
+test('whoever reads keys for a program learns that it has ended, and that a shell would run them', async () => {
+  await shareHost(window, hostId, { commands: 'ask' })
+  const { client, use } = await connectAgent(await letAgentsIn(window, 'Timer'))
+  const { terminal_id } = JSON.parse(await use('open_terminal', { server: hostId }))
+  const type = text => use('terminal_send', { terminal_id, text })
+  const end = `/tmp/end-${process.pid}`
+  const started = type(`until test -e ${end}; do sleep .1; done\n`)
+  await answer('until test', 'Allow once')
+  assert.match(await started, /^Sent/)
+
+  const typed = type('touch ran\n')
+  await questionShows('touch ran')
+  // Whoever has read the question presses "Allow once" just as the program ends.
+  await window.run(async () => {
+    await new Promise(resolve => setTimeout(resolve, 3000))
+    const hasNews = () => document.querySelector('[role=alertdialog]').innerText.includes('has changed since')
+    const presser = new MutationObserver(() => {
+      if (!hasNews()) return
+      presser.disconnect()
+      document.querySelector('[role=alertdialog] footer > div > span > button:last-child').click()
+    })
+    presser.observe(document.body, { childList: true, subtree: true })
+  })
+  writeFileSync(end, '')
+  await questionShows('a shell gets these keys now')
+  rmSync(end)
+  for (const { id } of (await state()).approvals)
+    await window.call('agents_answer_approval', { id, answer: 'deny' })
+  assert.match(await typed, /denied/)
+  await client.close()
+})

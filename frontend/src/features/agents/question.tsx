@@ -45,6 +45,9 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
   const wideningId = useId()
   const { error, handleSubmit } = useDialogState({ isOpen: true, onDone: () => closeQuestion(id) })
   const [isRevoking, setRevoking] = useState(false)
+  const [hasTerminalChanged, setTerminalChanged] = useState(false)
+  // An agent can choose when the program ends for which it asks to type.
+  const mayReachShell = hasTerminalChanged && detail.includes('⏎')
 
   const answer = (answer: 'once' | 'always' | 'deny') =>
     void handleSubmit(() => callCommand('agents_answer_approval', { id, answer }))
@@ -59,6 +62,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
   return (
     <PromptDialog
       className="w-160!"
+      subject={mayReachShell}
       title={
         <>
           <bdi>{agentName}</bdi> {kinds[kind].wish}
@@ -100,7 +104,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         )
       }
     >
-      {request.terminalId && <TabOfKeys id={request.terminalId} />}
+      {request.terminalId && <TabOfKeys id={request.terminalId} onChange={() => setTerminalChanged(true)} />}
       {/* Also when the terminal shows it: what that shows can change at any time, and would move the buttons. */}
       {typedBefore && (
         <AgentText label="Typed before, and may not all have run yet" text={typedBefore} isKeys />
@@ -110,6 +114,12 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         text={detail}
         isKeys={kind === 'terminalInput'}
       />
+      {mayReachShell && (
+        <Warning>
+          The terminal has changed since you were asked. If a program has ended there, a shell gets these keys
+          now, and runs each line as a command.
+        </Warning>
+      )}
       {kind === 'terminalInput' && canRunUnread(request) && (
         <Warning>
           Some of these keys can change the line or bring back an earlier command, and run it unread.
@@ -166,7 +176,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
  * Names the tab of the terminal, and shows what is there: an agent can have several on one server, and one of them can be
  * a root shell.
  */
-function TabOfKeys({ id }: { id: string }) {
+function TabOfKeys({ id, onChange }: { id: string; onChange: () => void }) {
   const sessionId = useAgents(({ state }) => state?.terminals.find(one => one.terminalId === id)?.sessionId)
   const tab = useSessionStore(({ getTabs }) => getTabs().find(tab => tab.sshSessionId === sessionId))
   const root = useSessionStore(({ getPaneRoot }) => tab && getPaneRoot(tab.id))
@@ -186,7 +196,7 @@ function TabOfKeys({ id }: { id: string }) {
         )}
       </p>
       {isHere ? (
-        <TerminalLine sessionId={sessionId!} />
+        <TerminalLine sessionId={sessionId!} onChange={onChange} />
       ) : (
         <Warning>
           This tab is in another window. Look there first: the keys can complete what is typed already.

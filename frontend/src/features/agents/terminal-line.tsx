@@ -8,6 +8,8 @@ import { AgentText } from './agent-text'
 
 /** How often the line is read, in ms: a program can print without end. */
 const pause = 200
+/** So long, in ms, the terminal may still answer what was typed before. Hardly anybody has read the question by then. */
+const settling = 2000
 /** How many rows above the cursor can be read. A command can have many, and a line without a line feed, megabytes. */
 const mostRows = 300
 /** So many blanks are counted, as in what the agent sends: they would push the start of a command out of sight. */
@@ -15,17 +17,25 @@ const longBlank = / {65,}/g
 
 /**
  * The line in which an agent's keys would arrive, as it is now. It can hold what the agent has typed before, and "Enter"
- * alone, or some keys that delete the end of it, would run a command that nobody has read.
+ * alone, or some keys that delete the end of it, would run a command that nobody has read. `onChange` is called when it
+ * changes under the eyes of whoever reads it.
  */
-export function TerminalLine({ sessionId }: { sessionId: string }) {
+export function TerminalLine({ sessionId, onChange }: { sessionId: string; onChange: () => void }) {
   const term = useScreens(({ screens }) => screens[sessionId]?.term)
   const [text, setText] = useState('')
   const [textBelow, setTextBelow] = useState('')
   useEffect(() => {
+    const start = performance.now()
+    let settled: string | undefined
     const read = () => {
       const [text, below] = term ? textsAtCursor(term) : ['', '']
       setText(text)
       setTextBelow(below)
+      if (!term || performance.now() - start < settling) return
+      // Shells turn this mode on while they wait for a command, also with an empty prompt.
+      const state = `${term.modes.bracketedPasteMode} ${text}`
+      settled ??= state
+      if (state !== settled) onChange()
     }
     read()
     const timer = setInterval(read, pause)

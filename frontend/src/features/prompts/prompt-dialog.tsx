@@ -12,6 +12,7 @@ import { useReadingTime } from './reading-time'
  * the button that accepts.
  */
 export function PromptDialog({
+  subject,
   field,
   accept,
   note,
@@ -23,6 +24,8 @@ export function PromptDialog({
   ComponentProps<typeof Dialog>,
   'title' | 'description' | 'className' | 'error' | 'onSubmit' | 'children'
 > & {
+  /** With another one, the question has to be read anew, and takes no press at first. */
+  subject?: unknown
   /** Gets the focus in place of "Cancel". */
   field?: RefObject<HTMLElement | null>
   accept?: ReactNode
@@ -32,7 +35,7 @@ export function PromptDialog({
   onCancel: () => void
 }) {
   const cancel = useRef<HTMLButtonElement>(null)
-  const { isReadable, noteAnswer } = useReadingTime(undefined)
+  const { isReadable, noteAnswer } = useReadingTime(subject)
   const isQuiet = useQuietKeys()
   const withAnswer = (give: () => void) => () => {
     noteAnswer()
