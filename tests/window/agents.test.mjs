@@ -740,23 +740,26 @@ test('whoever reads keys for a program learns that it has ended, and that a shel
   const { terminal_id } = JSON.parse(await use('open_terminal', { server: hostId }))
   const type = text => use('terminal_send', { terminal_id, text })
   const end = `/tmp/end-${process.pid}`
-  const started = type(`until test -e ${end}; do sleep .1; done\n`)
+  const started = type(`until test -e ${end}; do date; sleep .1; done\n`)
   await answer('until test', 'Allow once')
   assert.match(await started, /^Sent/)
 
   const typed = type('touch ran\n')
   await questionShows('touch ran')
-  // Whoever has read the question presses "Allow once" just as the program ends.
-  await window.run(async () => {
-    await new Promise(resolve => setTimeout(resolve, 3000))
+  // Whoever has read the question presses "Allow once" just as the program ends. What that prints before is no news.
+  const wasCalm = await window.run(async () => {
     const hasNews = () => document.querySelector('[role=alertdialog]').innerText.includes('has changed since')
+    await new Promise(resolve => setTimeout(resolve, 4000))
+    if (hasNews()) return false
     const presser = new MutationObserver(() => {
       if (!hasNews()) return
       presser.disconnect()
       document.querySelector('[role=alertdialog] footer > div > span > button:last-child').click()
     })
     presser.observe(document.body, { childList: true, subtree: true })
+    return true
   })
+  assert.ok(wasCalm)
   writeFileSync(end, '')
   await questionShows('a shell gets these keys now')
   rmSync(end)

@@ -17,8 +17,8 @@ const longBlank = / {65,}/g
 
 /**
  * The line in which an agent's keys would arrive, as it is now. It can hold what the agent has typed before, and "Enter"
- * alone, or some keys that delete the end of it, would run a command that nobody has read. `onChange` is called when it
- * changes under the eyes of whoever reads it.
+ * alone, or some keys that delete the end of it, would run a command that nobody has read. `onChange` is called when
+ * another program seems to wait there than when the question was read.
  */
 export function TerminalLine({ sessionId, onChange }: { sessionId: string; onChange: () => void }) {
   const term = useScreens(({ screens }) => screens[sessionId]?.term)
@@ -27,15 +27,18 @@ export function TerminalLine({ sessionId, onChange }: { sessionId: string; onCha
   useEffect(() => {
     const start = performance.now()
     let settled: string | undefined
+    let previous: string | undefined
     const read = () => {
-      const [text, below] = term ? textsAtCursor(term) : ['', '']
+      const [text, below, line] = term ? textsAtCursor(term) : ['', '', '']
       setText(text)
       setTextBelow(below)
       if (!term || performance.now() - start < settling) return
-      // Shells turn this mode on while they wait for a command, also with an empty prompt.
-      const state = `${term.modes.bracketedPasteMode} ${text}`
+      // Shells turn this mode on while they wait for a command, also with an empty prompt. A clock or a count in the
+      // line tells nothing, nor does a line that doesn't hold still: a program is printing it.
+      const state = `${term.modes.bracketedPasteMode} ${line.replace(/\d+/g, '')}`
       settled ??= state
-      if (state !== settled) onChange()
+      if (state !== settled && state === previous) onChange()
+      previous = state
     }
     read()
     const timer = setInterval(read, pause)
@@ -47,8 +50,8 @@ export function TerminalLine({ sessionId, onChange }: { sessionId: string; onCha
 const visible = (text: string) =>
   shownText(text, Infinity).replace(longBlank, ({ length }) => `⟨${length} blanks⟩`)
 
-/** What stands up to the end of the cursor's line, and what stands below it on the screen. */
-function textsAtCursor({ buffer: { active: buffer }, rows }: Terminal): [string, string] {
+/** What stands up to the end of the cursor's line, what stands below it on the screen, and that line alone. */
+function textsAtCursor({ buffer: { active: buffer }, rows }: Terminal): [string, string, string] {
   const isWrapped = (row: number) => buffer.getLine(row)?.isWrapped
   const textOf = (first: number, last: number) => {
     let text = ''
@@ -60,5 +63,11 @@ function textsAtCursor({ buffer: { active: buffer }, rows }: Terminal): [string,
   let last = buffer.baseY + buffer.cursorY
   const first = Math.max(0, last - mostRows)
   while (last < bottom && isWrapped(last + 1)) ++last
-  return [(isWrapped(first) ? '…' : '') + textOf(first, last).trim(), textOf(last + 1, bottom).trimEnd()]
+  let start = last
+  while (start > first && isWrapped(start)) --start
+  return [
+    (isWrapped(first) ? '…' : '') + textOf(first, last).trim(),
+    textOf(last + 1, bottom).trimEnd(),
+    textOf(start, last),
+  ]
 }
