@@ -101,14 +101,14 @@ Result<Database, CacheError> open_existing_with_key(const std::filesystem::path&
     return open_and_check(file, Database::Opening::existing_only, key);
 }
 
-Result<Database, CacheError> open_with_damaged_list(const std::filesystem::path& file, const CacheKey& key) {
+Result<Database, CacheError> open_damaged(const std::filesystem::path& file, const CacheKey& key) {
     auto database = TRY(open_unchecked(file, Database::Opening::existing_only, key));
-    // With this setting SQLite works with as much of the list as it can read.
-    TRY(database.run_batch("PRAGMA writable_schema = ON"));
-    TRY(database.row<std::int64_t>("PRAGMA user_version")); // fails with another file's key
     const auto tables = database.row<std::int64_t>("SELECT count(*) FROM sqlite_master");
     if (tables || CacheError(tables.error()).kind() != CacheError::Kind::Damaged)
-        return Fail(CacheError::InvalidState("The list of tables is not damaged"));
+        return Fail(CacheError::InvalidState("The file is not damaged"));
+    // With this setting SQLite works with as much of the file as it can read.
+    TRY(database.run_batch("PRAGMA writable_schema = ON"));
+    TRY(database.row<std::int64_t>("PRAGMA user_version")); // fails with another file's key
     return database;
 }
 

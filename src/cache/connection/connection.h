@@ -25,9 +25,9 @@ Result<Database, CacheError> open_with_key(const std::filesystem::path& file, co
 // Like open_with_key, but the file must exist, and its settings stay as they are.
 Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key);
 
-// Opens a file with a bad place in the list of its tables, which nothing else opens. SQLite then knows only
-// the tables that stand before that place. Any other file is a failure.
-Result<Database, CacheError> open_with_damaged_list(const std::filesystem::path& file, const CacheKey& key);
+// Opens a file that nothing else opens: it has lost its end, or has a bad place in the list of its tables.
+// SQLite then knows only the tables that stand before that place. Any other file is a failure.
+Result<Database, CacheError> open_damaged(const std::filesystem::path& file, const CacheKey& key);
 
 // This file beside the cache says that a part of it couldn't be read. The next opening looks into that.
 std::filesystem::path damage_mark(const std::filesystem::path& file);

@@ -15,10 +15,12 @@ SqlError error_of(sqlite3* database) {
     return {sqlite3_extended_errcode(database), sqlite3_errmsg(database)};
 }
 
-// Whether a part of the file can't be read: its content was changed, or the drive fails there.
+// Whether a part of the file can't be read: its content was changed, or the drive fails there. SQLCipher
+// notices each changed page. Where SQLite itself finds no fault in it, the error has no text of its own.
 bool tells_of_damage(const SqlError& error) {
     return error.is_unreadable() || error.code == SQLITE_IOERR_READ ||
-           error.code == SQLITE_IOERR_SHORT_READ || error.code == SQLITE_IOERR_CORRUPTFS;
+           error.code == SQLITE_IOERR_SHORT_READ || error.code == SQLITE_IOERR_CORRUPTFS ||
+           (error.code == SQLITE_ERROR && error.text == sqlite3_errstr(SQLITE_ERROR));
 }
 
 SqlError misuse(std::string text) {

@@ -214,7 +214,7 @@ Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKe
     auto database = open_with_key(file, key);
     const bool replaced = !database;
     if (!database) {
-        if (auto damaged = open_with_damaged_list(file, key);
+        if (auto damaged = open_damaged(file, key);
             damaged && TRY(read_schema_version(*damaged)) <= SCHEMA_VERSION)
             return salvage_cache(std::move(*damaged), file, key);
         if (!file_exists(file) || database.error().kind() != CacheError::Kind::Corruption)

@@ -62,6 +62,7 @@ Result<std::optional<std::int64_t>, CacheError> find_end_of_gap(Statement& read,
 Result<int, CacheError> read_rows(Statement& read,
                                   const std::function<Result<void, CacheError>(const SqlRow&)>& take) {
     int gaps = 0;
+    std::optional<std::int64_t> tried_again;
     for (std::optional<std::int64_t> next = 0; next;) {
         TRY(read.bind(std::array{Parameter(*next)}));
         auto has_row = read.step();
@@ -75,7 +76,11 @@ Result<int, CacheError> read_rows(Statement& read,
         if (!tells_of_damage(has_row.error()))
             return Fail(has_row.error());
         ++gaps;
-        next = TRY(find_end_of_gap(read, *next));
+        // The fault may lie in the row before: a changed page at a row's end shows only when the next is
+        // read.
+        if (next == tried_again || !TRY(can_read(read, *next)))
+            next = TRY(find_end_of_gap(read, *next));
+        tried_again = next;
     }
     return gaps;
 }
@@ -127,6 +132,15 @@ Result<std::set<std::string>, CacheError> find_unlisted_tables(Database& damaged
     return unknown;
 }
 
+// A long row goes on in pages of its own. If the last of them was changed, it reads as zeros, and no text of
+// the cache has any.
+bool ends_in_changed_page(const SqlRow& row) {
+    return std::ranges::any_of(row, [](const SqlValue& value) {
+        const auto* text = std::get_if<std::string>(&value);
+        return text && text->contains('\0');
+    });
+}
+
 // Copies all rows that can be read, and gives the number of unreadable places between them.
 Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std::string& table) {
     const auto known = TRY(table_columns(damaged, table));
@@ -140,11 +154,17 @@ Result<int, CacheError> copy_table(Database& damaged, Database& fresh, const std
     const std::vector<std::string_view> values(columns.size(), "?");
     auto write = TRY(fresh.prepare(
         fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, names, fmt::join(values, ", "))));
-    return read_rows(read, [&](const SqlRow& row) -> Result<void, CacheError> {
+    int broken = 0;
+    const int gaps = TRY(read_rows(read, [&](const SqlRow& row) -> Result<void, CacheError> {
+        if (ends_in_changed_page(row)) {
+            ++broken;
+            return {};
+        }
         TRY(write.bind(std::vector<Parameter>(row.begin() + 1, row.end())));
         TRY(explain("Failed to keep a row: {}", write.finish()));
         return {};
-    });
+    }));
+    return std::max(gaps, broken);
 }
 
 // Called when the queue has lost changes of which the server doesn't know. The next sync would silently put

@@ -368,6 +368,53 @@ TEST_F(Damaged, LosesOnlyTheRowsOfTheUnreadablePage) {
     EXPECT_LT(worst, 60);
 }
 
+// A long row, as that of an RSA key, goes on in pages of its own.
+TEST_F(Damaged, LosesOnlyTheLongRowWhoseEndWasChanged) {
+    make(SCHEMA_VERSION,
+         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20) "
+         "INSERT INTO cache_encrypted_keys (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
+         "encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt) "
+         "SELECT i, 'u1', 'device', '', '', hex(zeroblob(iif(i < 20, 2500 + 2000 * (i % 2), 9))), '', '', 1, "
+         "1 FROM n;");
+    const auto payloads = [](Database& database) -> Result<Texts, CacheError> {
+        return TRY(database.rows<std::string>("SELECT encryptedPayload FROM cache_encrypted_keys"));
+    };
+    int single_losses = 0;
+    for (auto page = std::filesystem::file_size(whole_) / 4096, left = 10ul; left > 0; page -= 3, --left) {
+        SCOPED_TRACE(page);
+        const support::TemporaryFolder folder;
+        const path file = folder / "cache.db";
+        damage(page, file);
+        std::filesystem::remove(damage_mark(file)); // the first run has to notice it
+        const auto read = open(file).connection.with_connection(payloads);
+        ASSERT_FALSE(read);
+        EXPECT_EQ(read.error().kind(), CacheError::Kind::Damaged);
+        const auto cache = open(file);
+        EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = true}));
+        const auto kept = cache.connection.with_connection(payloads).value();
+        EXPECT_GE(kept.size(), 17u); // three rows begin on a page
+        EXPECT_TRUE(std::ranges::all_of(kept, [](auto& text) { return !text.contains('\0'); }));
+        single_losses += kept.size() == 19;
+    }
+    EXPECT_GT(single_losses, 4);
+}
+
+TEST_F(Damaged, KeepsWhatIsLeftOfAFileThatHasLostItsEnd) {
+    make(SCHEMA_VERSION, many_rows);
+    for (const int lost : {4096, 20 * 4096}) {
+        SCOPED_TRACE(lost);
+        const support::TemporaryFolder folder;
+        const path file = folder / "cache.db";
+        std::filesystem::copy_file(whole_, file);
+        std::filesystem::resize_file(file, std::filesystem::file_size(file) - lost);
+        const auto cache = open(file);
+        const auto kept = query(cache, "SELECT folderId FROM cache_user_folder_favorites").size();
+        EXPECT_GT(kept, favorites / 2);
+        EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = kept < favorites}));
+        EXPECT_EQ(set_aside_files(file).size(), 1u);
+    }
+}
+
 // A drive that can't read one page of the cache, or only after so many failures.
 class FailingDrive {
   public:
