@@ -46,13 +46,20 @@ Result<bool, CacheError> holds_anything(Database& database) {
     return false;
 }
 
-// The newest copy that this key opens and that holds something: an empty copy would hide the vault in an
-// older one.
-std::optional<path> newest_filled_copy(const path& file, const CacheKey& key) {
+// The newest copy that this key opens and that passes the check.
+std::optional<path> newest_copy(const path& file, const CacheKey& key,
+                                Result<bool, CacheError> (*check)(Database&)) {
     for (const path& copy : set_aside_files(file) | std::views::reverse)
-        if (auto database = open_existing_with_key(copy, key); database && holds_anything(*database) == true)
+        if (auto database = open_existing_with_key(copy, key); database && check(*database) == true)
             return copy;
     return std::nullopt;
+}
+
+// An empty copy would hide the vault in an older one.
+std::optional<path> newest_filled_copy(const path& file, const CacheKey& key) {
+    return newest_copy(file, key, holds_vault).or_else([&] {
+        return newest_copy(file, key, holds_anything);
+    });
 }
 
 Result<void, CacheError> take_back_newest_copy(const path& file, const CacheKey& key) {
@@ -215,8 +222,14 @@ Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKe
     const bool replaced = !database;
     if (!database) {
         if (auto damaged = open_damaged(file, key);
-            damaged && TRY(read_schema_version(*damaged)) <= SCHEMA_VERSION)
-            return salvage_cache(std::move(*damaged), file, key);
+            damaged && TRY(read_schema_version(*damaged)) <= SCHEMA_VERSION) {
+            // A file that was cut to almost nothing may have lost the vault that an older copy still holds.
+            auto saved = salvage_cache(std::move(*damaged), file, key,
+                                       newest_copy(file, key, holds_vault).has_value());
+            if (saved || saved.error().kind() != CacheError::Kind::Corruption)
+                return saved;
+            database = Fail(saved.error());
+        }
         if (!file_exists(file) || database.error().kind() != CacheError::Kind::Corruption)
             return Fail(database.error());
         log::warn("[CacheConnection] Failed to open database ({}), attempting recovery...",

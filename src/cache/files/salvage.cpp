@@ -132,12 +132,12 @@ Result<std::set<std::string>, CacheError> find_unlisted_tables(Database& damaged
     return unknown;
 }
 
-// A long row goes on in pages of its own. If the last of them was changed, it reads as zeros, and no text of
-// the cache has any.
+// A long row goes on in pages of its own. If the last of them was changed, it reads as zeros, and a text that
+// reaches into it ends with them.
 bool ends_in_changed_page(const SqlRow& row) {
     return std::ranges::any_of(row, [](const SqlValue& value) {
         const auto* text = std::get_if<std::string>(&value);
-        return text && text->contains('\0');
+        return text && text->ends_with('\0');
     });
 }
 
@@ -231,7 +231,20 @@ bool is_damaged(Database& database, const path& file) {
     return false;
 }
 
-Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, const CacheKey& key) {
+Result<bool, CacheError> holds_vault(Database& database) {
+    // No index has the column "mac", so the rows themselves must be readable.
+    if (TRY(database.row<std::int64_t>("SELECT 1 FROM account_registry WHERE mac <> '' UNION ALL "
+                                       "SELECT 1 FROM local_accounts WHERE mac <> ''")))
+        return true;
+    for (const auto& vault :
+         TRY(database.rows<std::string>("SELECT userId FROM local_vault WHERE mac <> ''")))
+        if (TRY(count_device_rows(database, vault)) > 0)
+            return true;
+    return false;
+}
+
+Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, const CacheKey& key,
+                                            bool needs_vault) {
     log::error("[CacheConnection] The cache is damaged - moving what can be read into a new one");
     const path rebuild = with_suffix(file, ".rebuild");
     bool has_gaps = false;
@@ -239,6 +252,8 @@ Result<OpenCache, CacheError> salvage_cache(Database damaged, const path& file, 
         Database old = std::move(damaged); // closed before the files change places
         return build_cache(rebuild, key, [&](Database& fresh) -> Result<void, CacheError> {
             has_gaps = TRY(copy_rows(old, fresh));
+            if (needs_vault && !TRY(holds_vault(fresh)))
+                return Fail(CacheError::Corruption("no vault is left in the damaged one"));
             return {};
         });
     }();

@@ -27,7 +27,9 @@ constexpr const char* old_rows =
     "VALUES ('h1', 'u1', 'device', '', '', '', '', '', 1, 1), ('h2', 'u1', 'cloud', '', '', '', '', '', 1, "
     "1);"
     "INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt) "
-    "VALUES ('u1', 'create', 'host', 'h1', 1);";
+    "VALUES ('u1', 'create', 'host', 'h1', 1);"
+    "INSERT INTO account_registry (userId, authOrigin, serverMode, updatedAt, mac) "
+    "VALUES ('u1', '', '', 1, 'm');";
 
 class Opening : public testing::Test {
   protected:
@@ -413,6 +415,38 @@ TEST_F(Damaged, KeepsWhatIsLeftOfAFileThatHasLostItsEnd) {
         EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = kept < favorites}));
         EXPECT_EQ(set_aside_files(file).size(), 1u);
     }
+}
+
+TEST_F(Damaged, GivesWayToAnOlderCopyOnceItsVaultIsCutOff) {
+    const auto vault_of = [](const std::string& entry) {
+        return "INSERT INTO local_vault VALUES ('u1', '', '', '', '', '', 1, 1, 1, 1, '', '', 1, '', '', '', "
+               "1, "
+               "1, 'm'); WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20) "
+               "INSERT INTO cache_encrypted_keys (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
+               "encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt) SELECT '" +
+               entry + "' || i, 'u1', 'device', '', '', hex(zeroblob(3000)), '', '', 1, 1 FROM n;";
+    };
+    make(SCHEMA_VERSION, vault_of("new"));
+    const auto pages = std::filesystem::file_size(whole_) / 4096;
+    const auto vault = first_page_of("local_vault");
+    for (const auto& [left, kept] :
+         {std::pair(pages - 10, "new1"), {vault + 3, "old1"}, {vault - 1, "old1"}, {1, "old1"}})
+        for (const bool has_copy : {true, false}) {
+            SCOPED_TRACE(fmt::format("{} of {} pages, copy: {}", left, pages, has_copy));
+            const support::TemporaryFolder folder;
+            const path file = folder / "cache.db";
+            std::filesystem::copy_file(whole_, file);
+            std::filesystem::resize_file(file, left * 4096);
+            if (has_copy)
+                make_cache(with_suffix(file, ".set-aside-1"), SCHEMA_VERSION, vault_of("old"));
+            const auto cache = open(file);
+            EXPECT_TRUE(cache.report.replaced);
+            const auto entries = query(cache, "SELECT id FROM cache_encrypted_keys, local_vault ORDER BY id");
+            if (has_copy || left > vault + 3)
+                EXPECT_EQ(entries.at(0), kept);
+            else
+                EXPECT_EQ(entries, Texts());
+        }
 }
 
 // A drive that can't read one page of the cache, or only after so many failures.
