@@ -83,3 +83,18 @@ test('a local vault whose password changed in the middle of its move to a server
   await change('another horse battery', a.password)
   await moveVault(await startUpgrade(account, email, a.password))
 })
+
+test('saved words that another device has replaced meanwhile do not count as its recovery key', async t => {
+  const email = `${randomUUID()}@example.org`
+  const [a, b] = await Promise.all([newDevice(t, standIn), newDevice(t, standIn)])
+  await a.signUpAs(email)
+  await b.signInAs(email)
+  const make = device =>
+    device.serverKeys.newRecoveryKey({ id: a.userId, email }, { password: device.password })
+  const [old, newest] = [await make(a), await make(b)]
+  assert.equal(await a.serverKeys.confirmRecoveryKey(a.userId, old.blob), false)
+  assert.ok(a.notices().includes('The recovery key that you just saved no longer works'))
+  await assert.rejects(b.restart(), /recovery\/generate/)
+  assert.equal(await b.serverKeys.confirmRecoveryKey(a.userId, newest.blob), true)
+  await b.restart()
+})

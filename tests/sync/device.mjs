@@ -200,8 +200,8 @@ export async function newDevice(context, standIn, ...args) {
       const flow = await signIn.beginFlow(await auth.deriveExportKeyOpaque(email, password))
       await serverKeys.setUpEncryption(id, flow)
       await signIn.finishSignIn(id, flow, { autoUnlock: true })
-      await serverKeys.newRecoveryKey({ id, email }, { setupFlowId: flow })
-      await serverKeys.confirmRecoveryKey(id)
+      const { blob } = await serverKeys.newRecoveryKey({ id, email }, { setupFlowId: flow })
+      await serverKeys.confirmRecoveryKey(id, blob)
       await device.open()
       return Object.assign(device, { userId: id })
     },

@@ -19,7 +19,7 @@ export function startAccountWork(account: Account): () => void {
   return () => {
     removeEventListener('online', refresh)
     // These notices stay until they are dismissed, and would seem to be about the next account.
-    for (const notice of ['entries-stayed', 'recovery-proof-key']) toast.dismiss(notice)
+    for (const notice of ['entries-stayed', 'recovery-proof-key', 'newer-recovery-key']) toast.dismiss(notice)
   }
 }
 

@@ -18,6 +18,7 @@ import {
   newRecoveryKey,
   recoverVault,
   setUpEncryption,
+  type MadeRecoveryKey,
 } from '@/features/account/server-keys'
 import { finishSignIn, home, lastStep, takeTypedPassword } from '@/features/account/sign-in'
 import { rememberAutoUnlock, withoutAutoUnlock } from '@/features/account/vaults'
@@ -106,13 +107,13 @@ export const EncryptionSetupPage = withUser(({ user }) => {
 export const RecoveryKeyPage = withUser(({ user }) => {
   const navigate = useNavigate()
   const setupFlowId = useSearchParams()[0].get('flow')
-  const [words, setWords] = useState<string[]>()
+  const [made, setMade] = useState<MadeRecoveryKey>()
   const [needsPassword, setNeedsPassword] = useState(!setupFlowId)
   const step = useStep()
   useOnArrival(setupFlowId, () => {
     const password = takeTypedPassword()
     newRecoveryKey(user, password === undefined ? { setupFlowId: setupFlowId! } : { password }).then(
-      setWords,
+      setMade,
       failure => {
         setNeedsPassword(true)
         const wantsPassword =
@@ -122,12 +123,13 @@ export const RecoveryKeyPage = withUser(({ user }) => {
     )
   })
 
-  if (words)
+  if (made)
     return (
       <RecoveryKeyCard
-        words={words}
+        words={made.words}
+        replacesAnother={made.replacesAnother}
         onDone={async () => {
-          await confirmRecoveryKey(user.id)
+          await confirmRecoveryKey(user.id, made.blob)
           await navigate(lastStep(user.id), { replace: true })
         }}
       />
@@ -139,7 +141,7 @@ export const RecoveryKeyPage = withUser(({ user }) => {
         title={title}
         email={user.email}
         step={step}
-        onPassword={password => newRecoveryKey(user, { password }).then(setWords)}
+        onPassword={password => newRecoveryKey(user, { password }).then(setMade)}
         wayOut={<SignOut user={user} />}
       />
     )

@@ -125,13 +125,21 @@ function Details({
   )
 }
 
-export function RecoveryKeyCard({ words, onDone }: { words: string[]; onDone: () => Promise<void> }) {
+export function RecoveryKeyCard({
+  words,
+  replacesAnother,
+  onDone,
+}: {
+  words: string[]
+  replacesAnother?: boolean
+  onDone: () => Promise<void>
+}) {
   const [isSaved, setSaved] = useState(false)
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   return (
     <AuthCard
       title="Your recovery key"
-      text="These 24 words open your vault if you forget your password. They are shown only now, and velith keeps no copy of them."
+      text={`These 24 words open your vault if you forget your password. They are shown only now, and velith keeps no copy of them.${replacesAnother ? ' Words that you were shown before no longer work.' : ''}`}
     >
       <RecoveryKey words={words} isSaved={isSaved} onSaved={setSaved} />
       <ErrorLine>{error}</ErrorLine>

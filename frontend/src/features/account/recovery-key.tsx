@@ -68,7 +68,7 @@ async function save(text: string) {
   if (path) toast.success('Recovery key written', { description: path })
 }
 
-async function makeKey(account: Account, password: string): Promise<string[]> {
+async function makeKey(account: Account, password: string): Promise<{ words: string[]; blob?: string }> {
   if (hasServer(account)) return (await import('./server-keys')).newRecoveryKey(userOf(account), { password })
   const { userId, hasPassword } = account
   if (await hasHandedOverRecoveryKey(userId)) throw new Error(finishUpgradeFirst)
@@ -76,23 +76,24 @@ async function makeKey(account: Account, password: string): Promise<string[]> {
     userId,
     password: hasPassword ? password : null,
   })
-  return key.split(' ')
+  return { words: key.split(' ') }
 }
 
 export function NewRecoveryKey({ account, onClose }: { account: Account; onClose: () => void }) {
   const [password, setPassword] = useState('')
-  const [words, setWords] = useState<string[]>()
+  const [made, setMade] = useState<Awaited<ReturnType<typeof makeKey>>>()
+  const words = made?.words
   const [isSaved, setSaved] = useState(false)
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const { userId, hasPassword } = account
 
   const create = async () => {
-    const made = await makeKey(account, password).catch(wrongPassword('Your password is incorrect.'))
+    const key = await makeKey(account, password).catch(wrongPassword('Your password is incorrect.'))
     changeAccount(userId, { recoveryConfirmed: false })
-    setWords(made)
+    setMade(key)
   }
   const confirm = async () => {
-    if (await confirmRecovery(userId, account.server)) toast.success('Recovery key saved')
+    if (await confirmRecovery(userId, made?.blob)) toast.success('Recovery key saved')
     onClose()
   }
 

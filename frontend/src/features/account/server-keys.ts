@@ -63,28 +63,38 @@ export async function uploadAgreementKey(userId: string): Promise<void> {
 const challengeFor = async (userId: string, purpose: string) =>
   (await postKeys<{ challenge: string }>(userId, 'recovery-challenge', { purpose })).challenge
 
+export interface MadeRecoveryKey {
+  words: string[]
+  /** What the server keeps of it. */
+  blob: string
+  /** The words of an earlier key no longer work. */
+  replacesAnother: boolean
+}
+
 /**
- * Makes a recovery key, and gives its words once the server has it. Right after the vault was set up, the id of that
- * sign-in (`setupFlowId`) serves in place of the password.
+ * Makes a recovery key, and gives it once the server has it. Right after the vault was set up, the id of that sign-in
+ * (`setupFlowId`) serves in place of the password.
  */
 export async function newRecoveryKey(
   user: User,
   by: { password: string } | { setupFlowId: string },
-): Promise<string[]> {
+): Promise<MadeRecoveryKey> {
   const userId = user.id
   const key = await callCommand(
     'km_generate_recovery_key',
     'password' in by ? { current: { exportKey: await stepUp(user, by.password, 'vault:recovery-key') } } : by,
   )
   const proofKey = await callCommand('km_bound_recovery_proof_public_key', { userId })
+  const blob = base64(key.recovery_blob)
+  const replacesAnother = (await recoveryData(userId)) !== undefined
   await postKeys(userId, 'save-recovery-key', {
-    recoveryBlob: base64(key.recovery_blob),
+    recoveryBlob: blob,
     recoveryNonce: base64(key.recovery_nonce),
     recoveryProofPublicKey: proofKey.publicKey,
     recoveryProofKeySignature: proofKey.signature,
-    ...((await recoveryData(userId)) && (await proveReplacement(userId))),
+    ...(replacesAnother && (await proveReplacement(userId))),
   }).catch(orUnanswered('may have replaced your recovery key. Make a new one again.'))
-  return key.recovery_key_mnemonic.split(' ')
+  return { words: key.recovery_key_mnemonic.split(' '), blob, replacesAnother }
 }
 
 async function proveReplacement(userId: string) {
@@ -93,7 +103,22 @@ async function proveReplacement(userId: string) {
   return { challenge, proof: await callCommand('km_sign_recovery_proof', { userId, purpose, challenge }) }
 }
 
-export const confirmRecoveryKey = (userId: string) => postKeys(userId, 'confirm-recovery-key')
+/**
+ * Called once the words of a key are saved. Another device may have made a newer key while they were shown. Then they
+ * open nothing, the newer key must not count as saved, and this warns and gives false.
+ */
+export async function confirmRecoveryKey(userId: string, blob: string): Promise<boolean> {
+  const isNewest = (await recoveryData(userId))?.recoveryBlob === blob
+  if (isNewest) await postKeys(userId, 'confirm-recovery-key')
+  else
+    toast.warning('The recovery key that you just saved no longer works', {
+      id: 'newer-recovery-key',
+      description:
+        'Another device has made a newer one. Keep the words that it shows, or make a new key in Settings › Security.',
+      duration: Infinity,
+    })
+  return isNewest
+}
 
 /**
  * After a reset of the password: the words of the recovery key open the vault's key, which is then sealed under the new

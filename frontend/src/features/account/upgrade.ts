@@ -16,7 +16,7 @@ import {
 import { recoveryData, type EncryptionData, type EncryptionStatus } from '../server/session'
 import { watchAccount } from '../server/store'
 import { readMetadata, writeMetadata } from './metadata'
-import { base64, completeSetup, confirmRecoveryKey, postKeys, uploadAgreementKey } from './server-keys'
+import { base64, completeSetup, postKeys, uploadAgreementKey } from './server-keys'
 import { beginFlow } from './sign-in'
 import type { Account } from './store'
 import { forgetUpgrade, upgradeKeys } from './upgrade-state'
@@ -239,7 +239,7 @@ async function handOver({ account: { userId }, flowId }: Upgrade, step: Step) {
   // The server may hold another recovery key from an earlier try, whose words nobody has saved. That one isn't
   // confirmed.
   if (vault.recoveryConfirmed && (!theirs || theirs.recoveryBlob === recoveryBlob))
-    await step(confirmRecoveryKey(userId))
+    await step(postKeys(userId, 'confirm-recovery-key'))
 
   // This device deletes its own copy of the vault's key next, so it first makes sure that the server has the key.
   if (!(await step(holdsThisVault(await step(dataOf(userId))))))

@@ -157,11 +157,15 @@ export async function removeAccount(userId: string) {
     .catch(() => {}) // the account is gone all the same
 }
 
-/** False when it failed: the account works all the same, and its settings say that the key isn't saved. */
-export async function confirmRecovery(userId: string, server?: Server): Promise<boolean> {
+/**
+ * For an account of a server, with the `blob` of its key. False when it failed: the account works all the same, and its
+ * settings say that the key isn't saved.
+ */
+export async function confirmRecovery(userId: string, blob?: string): Promise<boolean> {
   try {
-    if (server) await (await import('./server-keys')).confirmRecoveryKey(userId)
-    else await callCommand('km_local_vault_confirm_recovery', { userId })
+    if (blob !== undefined) {
+      if (!(await (await import('./server-keys')).confirmRecoveryKey(userId, blob))) return false
+    } else await callCommand('km_local_vault_confirm_recovery', { userId })
     changeAccount(userId, { recoveryConfirmed: true })
     return true
   } catch (failure) {
