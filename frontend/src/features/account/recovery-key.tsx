@@ -90,6 +90,7 @@ export function NewRecoveryKey({ account, onClose }: { account: Account; onClose
   const create = async () => {
     const key = await makeKey(account, password).catch(wrongPassword('Your password is incorrect.'))
     changeAccount(userId, { recoveryConfirmed: false })
+    for (const notice of ['recovery-proof-key', 'newer-recovery-key']) toast.dismiss(notice) // they ask for a new key
     setMade(key)
   }
   const confirm = async () => {
