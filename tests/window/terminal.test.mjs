@@ -398,6 +398,14 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await allShow(2, 'both-25')
   enter('echo clean-$((6*6))')
   await allShow(2, '\nclean-36')
+  enter("[ $asks ] && read -sp 'Password: '; echo length-${#REPLY}")
+  await shows(window, 'Password:')
+  await until(async () => (await screensOf(window)).some(screen => screen.includes('\nlength-0')))
+  enter('hidden')
+  await shows(window, 'length-6')
+  enter('echo open-$((7*7))')
+  await allShow(2, 'open-49')
+  assert.ok(!(await screensOf(window)).some(screen => screen.includes('hidden')))
   // This shell takes the marks around a paste for text, and the other one has asked for them.
   enter('[ $asks ] && exec dash')
   await shows(window, '\n$')
@@ -437,6 +445,28 @@ test('a pane that connects while somebody types for all does not run the end of 
   enter('echo all-$((3*3))')
   await allShow(2, 'all-9')
   assert.doesNotMatch((await screensOf(window))[1], /end/)
+
+  line.cut()
+  await window.sees('The connection was reset')
+  const sign = `/tmp/go-${process.pid}`
+  enter(`until [ -e ${sign} ]; do sleep 0.1; done; clear`)
+  write('echo begun; ') // before there is a prompt
+  await shows(window, 'echo begun;')
+  await window.click('button', 'Reconnect')
+  await until(
+    () => tabCalled(window, 'remote'),
+    ({ status }) => status === 'connected',
+  )
+  writeFileSync(sign, '')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal lab (2)')
+  await until(async () => /\$ echo begun;\s*$/.test((await screensOf(window))[0]))
+  rmSync(sign)
+  enter('echo ahead-$((4*4))')
+  await shows(window, 'ahead-16')
+  enter('echo whole-$((5*5))')
+  await allShow(2, 'whole-25')
+  assert.doesNotMatch((await screensOf(window))[1], /ahead/)
 
   enter('seq 500 | less -X')
   await allShow(2, '\n9\n')

@@ -35,14 +35,30 @@ export function listenersOf(sessionId: string): string[] | undefined {
     .flatMap(other => other.sshSessionId ?? [])
 }
 
+type Shown = Pick<Terminal, 'modes' | 'buffer'>
+
+function beforeCursor({ buffer: { active } }: Pick<Shown, 'buffer'>): string {
+  const line = active.getLine(active.baseY + active.cursorY)
+  return line?.translateToString(true, 0, active.cursorX).trimEnd() ?? ''
+}
+
 /**
  * Whether a program asks for a line and the cursor stands behind its question, as sudo does for a password. Shells turn on
  * the marks around pastes while they wait for a command.
  */
-export function asksForAnswer({ modes, buffer: { active } }: Pick<Terminal, 'modes' | 'buffer'>): boolean {
-  if (modes.bracketedPasteMode) return false
-  const line = active.getLine(active.baseY + active.cursorY)
-  return /[:：]$/.test(line?.translateToString(true, 0, active.cursorX).trimEnd() ?? '')
+export const asksForAnswer = (term: Shown): boolean =>
+  !term.modes.bracketedPasteMode && /[:：]$/.test(beforeCursor(term))
+
+export const waitsForCommand = ({ modes, buffer }: Shown): boolean =>
+  modes.bracketedPasteMode && buffer.active.type === 'normal'
+
+/**
+ * Whether a shell whose prompt has just come shows some of the text that was typed before. Then the text is the start of
+ * its line, while a pager keeps its keys for itself.
+ */
+export function hasTaken(term: Pick<Shown, 'buffer'>, typed: string): boolean {
+  const last = beforeCursor(term).at(-1)
+  return last !== undefined && typed.includes(last)
 }
 
 const paste = /^\x1b\[200~([^]*)\x1b\[201~$/

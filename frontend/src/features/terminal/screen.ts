@@ -3,7 +3,15 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 
-import { asksForAnswer, asSentTo, connectedSessions, listenersOf, listenToInput } from './broadcast'
+import {
+  asksForAnswer,
+  asSentTo,
+  connectedSessions,
+  hasTaken,
+  listenersOf,
+  listenToInput,
+  waitsForCommand,
+} from './broadcast'
 import { Credit } from './credit'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
@@ -217,32 +225,37 @@ export class TerminalScreen {
   #hasHeard = false
 
   /**
-   * Whether the session has come after the command by which the others now ask something. The answer can be a password,
-   * which would stand at this session's prompt for all to see.
+   * Whether the others ask something that this session doesn't, since it has come after their command, or sudo wants no
+   * password here. The answer can be one. It would stand at this session's prompt for all to see, and in its history.
    */
-  #missedQuestion = () => !this.#hasHeard && !asksForAnswer(this.term)
+  #asksNothing = () => waitsForCommand(this.term) || (!this.#hasHeard && !asksForAnswer(this.term))
 
   /**
    * The line that somebody types, with the sessions that were connected when it began. One that has come since must not
    * run the end of a command without its start.
    */
-  #line: { there: ReturnType<typeof connectedSessions>; isAtPrompt: boolean } | undefined
+  #line: { there: ReturnType<typeof connectedSessions>; isAtPrompt: boolean; typedBefore: string } | undefined
 
   /** Sends what was typed to the other panes that take part in the tab's broadcast. */
   #passOn(text: string) {
     const listeners = listenersOf(this.sessionId)
+    if (!listeners) return void (this.#line = undefined)
     // Shells turn this mode on while they wait for a line. A change means that a program has ended, such as a pager by its
-    // "q", and that key, like one from before the broadcast, keeps nothing from panes that came since.
+    // "q", and that key keeps nothing from panes that came since. But a command can be begun before its prompt comes.
     const { bracketedPasteMode: isAtPrompt } = this.term.modes
-    if (!listeners || this.#line?.isAtPrompt !== isAtPrompt) this.#line = undefined
-    if (!listeners) return
+    const before = this.#line
+    const goesOn =
+      before?.isAtPrompt === isAtPrompt || (isAtPrompt && hasTaken(this.term, before?.typedBefore ?? ''))
+    const isAnswer = !goesOn && asksForAnswer(this.term)
+    const line = (this.#line =
+      before && goesOn ? before : { there: connectedSessions(), isAtPrompt, typedBefore: '' })
+    line.isAtPrompt = isAtPrompt
+    if (!isAtPrompt) line.typedBefore += text
     const { screens } = useScreens.getState()
-    const isAnswer = !this.#line && asksForAnswer(this.term)
-    const { there } = (this.#line ??= { there: connectedSessions(), isAtPrompt })
     for (const id of listeners) {
       const other = screens[id]
-      if (other && isAnswer && other.#missedQuestion()) there.delete(id)
-      if (!other || !there.has(id)) continue
+      if (other && isAnswer && other.#asksNothing()) line.there.delete(id)
+      if (!other || !line.there.has(id)) continue
       other.#hasHeard = true
       other.#typing.type(asSentTo(other.term, text))
     }
