@@ -42,15 +42,17 @@ function beforeCursor({ buffer: { active } }: Pick<Shown, 'buffer'>): string {
   return line?.translateToString(true, 0, active.cursorX).trimEnd() ?? ''
 }
 
+const showsQuestion = (term: Shown) => /[:：]$/.test(beforeCursor(term))
+
 /**
  * Whether a program asks for a line and the cursor stands behind its question, as sudo does for a password. Shells turn on
  * the marks around pastes while they wait for a command.
  */
-export const asksForAnswer = (term: Shown): boolean =>
-  !term.modes.bracketedPasteMode && /[:：]$/.test(beforeCursor(term))
+export const asksForAnswer = (term: Shown): boolean => !term.modes.bracketedPasteMode && showsQuestion(term)
 
-export const waitsForCommand = ({ modes, buffer }: Shown): boolean =>
-  modes.bracketedPasteMode && buffer.active.type === 'normal'
+/** Programs that read their answers as a shell does, such as fdisk, turn the marks on too. */
+export const waitsForCommand = (term: Shown): boolean =>
+  term.modes.bracketedPasteMode && term.buffer.active.type === 'normal' && !showsQuestion(term)
 
 /**
  * Whether a shell whose prompt has just come shows some of the text that was typed before. Then the text is the start of

@@ -30,6 +30,16 @@ export interface TerminalSize {
   rows: number
 }
 
+interface Line {
+  there: ReturnType<typeof connectedSessions>
+  /** Whether it began behind a program's question. */
+  isAnswer: boolean
+  /** Whether the program fills the terminal. */
+  isFull: boolean
+  isAtPrompt: boolean
+  typedBefore: string
+}
+
 /** The size that a terminal had last. A new one begins with it, as its first output comes before it shows. */
 let lastSize: TerminalSize = { cols: 80, rows: 24 }
 
@@ -87,6 +97,10 @@ export class TerminalScreen {
     this.#output = new Output(this.term, bytes => credit.add(bytes))
     this.#inputs = [
       listenToInput(this.term, (text, isReport) => this.#input(text, isReport)),
+      this.term.parser.registerCsiHandler({ prefix: '?', final: 'h' }, modes => {
+        this.#hasNewPrompt ||= modes.includes(2004)
+        return false // xterm.js turns the modes on
+      }),
       this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
     ]
     this.#listeners = [
@@ -216,25 +230,33 @@ export class TerminalScreen {
     if (isReport) return void (this.#history || this.#typing.report(text))
     if (this.#misses()) return
     if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
-    this.#hasHeard = true
-    this.#typing.type(text)
+    this.#hear(text)
     this.#passOn(text)
+  }
+
+  #hear(text: string) {
+    this.#hasHeard = true
+    if (text.includes('\r')) this.#hasNewPrompt = false
+    this.#typing.type(text)
   }
 
   /** Whether anything has been typed into the session. */
   #hasHeard = false
+  /** Whether a shell has asked for a command since the last Enter. A slow server shows its old prompt for a while. */
+  #hasNewPrompt = false
 
   /**
    * Whether the others ask something that this session doesn't, since it has come after their command, or sudo wants no
    * password here. The answer can be one. It would stand at this session's prompt for all to see, and in its history.
    */
-  #asksNothing = () => waitsForCommand(this.term) || (!this.#hasHeard && !asksForAnswer(this.term))
+  #asksNothing = () =>
+    (this.#hasNewPrompt && waitsForCommand(this.term)) || (!this.#hasHeard && !asksForAnswer(this.term))
 
   /**
    * The line that somebody types, with the sessions that were connected when it began. One that has come since must not
    * run the end of a command without its start.
    */
-  #line: { there: ReturnType<typeof connectedSessions>; isAtPrompt: boolean; typedBefore: string } | undefined
+  #line: Line | undefined
 
   /** Sends what was typed to the other panes that take part in the tab's broadcast. */
   #passOn(text: string) {
@@ -243,24 +265,31 @@ export class TerminalScreen {
     // Shells turn this mode on while they wait for a line. A change means that a program has ended, such as a pager by its
     // "q", and that key keeps nothing from panes that came since. But a command can be begun before its prompt comes.
     const { bracketedPasteMode: isAtPrompt } = this.term.modes
+    const isFull = this.term.buffer.active.type === 'alternate'
     const before = this.#line
     const goesOn =
-      before?.isAtPrompt === isAtPrompt || (isAtPrompt && hasTaken(this.term, before?.typedBefore ?? ''))
-    const isAnswer = !goesOn && asksForAnswer(this.term)
-    const line = (this.#line =
-      before && goesOn ? before : { there: connectedSessions(), isAtPrompt, typedBefore: '' })
+      before?.isFull === isFull &&
+      (before.isAtPrompt === isAtPrompt || (isAtPrompt && hasTaken(this.term, before.typedBefore)))
+    const line: Line = goesOn
+      ? before
+      : {
+          there: connectedSessions(),
+          isAnswer: asksForAnswer(this.term),
+          isFull,
+          isAtPrompt,
+          typedBefore: '',
+        }
     line.isAtPrompt = isAtPrompt
     if (!isAtPrompt) line.typedBefore += text
     const { screens } = useScreens.getState()
     for (const id of listeners) {
       const other = screens[id]
-      if (other && isAnswer && other.#asksNothing()) line.there.delete(id)
-      if (!other || !line.there.has(id)) continue
-      other.#hasHeard = true
-      other.#typing.type(asSentTo(other.term, text))
+      if (other && !goesOn && line.isAnswer && other.#asksNothing()) line.there.delete(id)
+      if (other && line.there.has(id)) other.#hear(asSentTo(other.term, text))
     }
-    // Enter, Ctrl+C, Ctrl+D and Ctrl+U end a line, and a program that fills the terminal has none.
-    if (/[\r\x03\x04\x15]$/.test(text) || this.term.buffer.active.type === 'alternate') this.#line = undefined
+    // Enter, Ctrl+C, Ctrl+D and Ctrl+U end a line. A program that fills the terminal has none, except for an answer: of
+    // "/reboot", typed behind the colon of a pager, a shell must not get the end.
+    this.#line = /[\r\x03\x04\x15]$/.test(text) || (isFull && !line.isAnswer) ? undefined : line
   }
 
   #draw(bytes: Uint8Array) {
