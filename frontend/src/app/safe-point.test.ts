@@ -24,7 +24,8 @@ const terminal = (errorMessage: string) => ({
 const editor = { id: 'e', type: 'file-editor', status: 'connected' }
 
 test.each<[string, Record<string, any>, boolean, boolean]>([
-  ['file sessions and watchers', { running: { activeSftpSessions: 2, activeSftpWatchers: 1 } }, false, false],
+  ['file sessions', { running: { activeSftpSessions: 2 } }, false, false],
+  ['a file that another program has open', { running: { activeSftpWatchers: 1 } }, true, true],
   ['a saved editor', { tabs: [editor], ownTabs: [editor], files: { e: { isDirty: false } } }, false, false],
   ['a terminal', { running: { activeSshSessions: 1 } }, true, true],
   ['a terminal that was cut off', { tabs: [terminal('The connection was lost')] }, true, true],

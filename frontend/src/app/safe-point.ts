@@ -38,6 +38,8 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
     return 'your terminals are closed'
   if (running.activeTunnels > 0) return 'your port forwards are stopped'
   if (running.activeSftpJobs > 0) return 'your transfers are done'
+  // Their copies would be deleted, and what is saved there afterwards would reach no server.
+  if (running.activeSftpWatchers > 0) return 'no file is open in other programs'
   if (running.activeAgentActions) return 'your AI agents are done'
   if (tabs.some(({ status }) => status === 'connecting')) return 'no tab is connecting'
   if (files.some(({ isDirty, busy }) => isDirty || busy === 'saving')) return 'your files are saved'
