@@ -50,6 +50,17 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
     return {NoStatus{}};
 }
 
+// Whether the file still has the stamp. Where it can't be read, its time and size decide.
+bool has_stamp(JobRun& run, const FileStatus& found, std::string_view stamp) {
+    const auto seen = stamp_of(found);
+    if (stamp == seen)
+        return true;
+    if (found.kind != Kind::regular || !stamp.starts_with(seen + ' '))
+        return false;
+    const auto digest = digest_of_remote(run, found.size);
+    return !digest || stamp == stamp_of(found, *digest);
+}
+
 JobConflictPayload question(const TransferJob& job, const End& source,
                             std::optional<std::int64_t> source_modified, const End& target,
                             const FileStatus& found) {
@@ -100,7 +111,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     // Whoever has queued the job has looked before. That can be an hour ago, as behind a large folder.
     const bool is_known = found || !found.error().unanswered;
     if (run.job.replaces && is_known && !run.owns_destination &&
-        (!found || stamp_of(*found) != *run.job.replaces))
+        (!found || !has_stamp(run, *found, *run.job.replaces)))
         return preflight::Failed{AppError(changed_by_somebody()).display()};
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};

@@ -474,6 +474,7 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     }
     if (*hash != digest.finish())
         return false;
+    run.digest = *hash;
     if (const auto dated = dating ? dating(run.stalled) : Answer<void>(); !dated)
         warn_of_lost_date(in_upload, dated.error().text);
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
@@ -527,6 +528,7 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
     note_read_back(run, remote);
     const auto read_remote = reader_of(remote, run, in_comparison);
     Bytes theirs(buffer_size), ours;
+    Sha256 digest;
     for (std::uint64_t compared = 0;;) {
         TRY(go_on(run));
         const auto size = TRY(read_remote(theirs));
@@ -535,11 +537,20 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
         if (TRY(logged(read_local(local, ours), in_comparison, "Failed to read local file")) != size ||
             std::memcmp(ours.data(), theirs.data(), size) != 0)
             return false;
-        if (size == 0)
+        if (size == 0) {
+            run.digest = digest.finish();
             return true;
+        }
+        digest.add(ByteView(theirs).first(size));
         run.activity.touch();
         run.report_progress(compared += size);
     }
+}
+
+std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size) {
+    BufferPool pool(buffer_size, 1);
+    auto digest = compute_remote_hash(run, run.open_remote(run.job.remotePath, OpenMode::read), size, pool);
+    return digest ? std::optional(*std::move(digest)) : std::nullopt;
 }
 
 Result<bool, AppError> holds_half(JobRun& run, std::uint64_t size) {

@@ -13,6 +13,9 @@ namespace velith::sftp {
 // destination would empty.
 Result<bool, AppError> has_equal_ends(JobRun& run);
 
+// The digest of the server's file, which has that size. Nothing if it can't be read.
+std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size);
+
 // Whether the destination, which has that size, is the beginning of the source that an interrupted job has
 // left. People take away the end of a file too, such as a key from a list of keys, and that must stay. So the
 // half is one that this queue knows, or it ends with a whole block of the disk. Only its ends are compared.

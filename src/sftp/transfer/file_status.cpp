@@ -28,8 +28,10 @@ FileStatus status_from(const struct stat& local) {
     return status;
 }
 
-std::string stamp_of(const FileStatus& status) {
-    return fmt::format("{} {}", status.modified.value_or(0), status.size);
+std::string stamp_of(const FileStatus& status, std::string_view digest) {
+    constexpr std::uint64_t most_read = 64 * 1024; // to compare the content, which takes a moment
+    const auto stamp = fmt::format("{} {}", status.modified.value_or(0), status.size);
+    return digest.empty() || status.size > most_read ? stamp : fmt::format("{} {}", stamp, digest);
 }
 
 Found local_status(const std::string& path, Links links) {

@@ -21,13 +21,16 @@ struct FileStatus {
 FileStatus status_from(const Attributes& attributes);
 FileStatus status_from(const struct stat& status);
 
-// What tells that a file has changed, written as the page does.
-std::string stamp_of(const FileStatus& status);
+// What tells that a file has changed, written as the page does. The digest of a small file's content may
+// follow: the time counts whole seconds, and a program on the server may count up a number right after each
+// save.
+std::string stamp_of(const FileStatus& status, std::string_view digest = {});
 
 // How an upload has left the server's file.
 struct UploadEnd {
     bool is_whole = false;               // otherwise the server has half of it in the old one's place
     std::optional<FileStatus> read_back; // what the server has said of the whole file
+    std::string digest;                  // of its content
 };
 
 enum class Links { follow, keep };

@@ -50,6 +50,7 @@ struct JobRun {
     bool has_old_changed = false; // since the check
     bool is_save = false;         // by another program, so that the server's file is new and not a copy
     std::optional<FileStatus> read_back; // of a save: the server's file when it was last found to be equal
+    std::string digest;                  // of its content then
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one that refuses links
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run

@@ -207,7 +207,7 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         if (ending.status == JobStatus::Failed)
             uploader = {};
         if (on_ended && ending.status == JobStatus::Completed)
-            on_ended({true, run->read_back});
+            on_ended({true, run->read_back, run->digest});
         else if (on_ended && has_left_half(*queue->lock(), job_id))
             on_ended({});
         record(*queue->lock(), job_id, std::move(ending), run->agreed);

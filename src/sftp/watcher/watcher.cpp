@@ -211,7 +211,7 @@ std::function<void(const UploadEnd&)> FileWatcherManager::upload_begins(const Tr
             const auto table = shared->table.lock();
             watcher->stamp.reset();
             if (end.read_back)
-                watcher->stamp = stamp_of(*end.read_back);
+                watcher->stamp = stamp_of(*end.read_back, end.digest);
         }
         if (!end.is_whole)
             return;

@@ -222,6 +222,32 @@ TEST_F(Transfers, ASaveFailsWhereAColleagueHasSavedMeanwhile) {
     EXPECT_EQ(content_of(there_ / "a"), "of a colleague");
 }
 
+// A program on the server can count up a number right after each save, which changes neither size nor time.
+TEST_F(Transfers, ASaveReplacesNothingThatWasWrittenInTheSecondOfTheLastOne) {
+    std::string stamp;
+    queue_.on_upload([&](const TransferJob&) {
+        return [&](const UploadEnd& end) { stamp = stamp_of(end.read_back.value(), end.digest); };
+    });
+    put(here_ / "a", "serial 1, mine");
+    const auto save = [&](const std::string& id) {
+        auto next = job(id, Upload, "a", ConflictPolicy::Overwrite);
+        if (!stamp.empty())
+            next.replaces = stamp;
+        return run(next);
+    };
+    EXPECT_EQ(save("first"), "completed");
+    EXPECT_EQ(save("the same again"), "completed");
+    const auto second = date_of(there_ / "a");
+    put(there_ / "a", "serial 2, mine", second);
+    put(here_ / "a", "serial 1, more");
+    EXPECT_EQ(save("next"),
+              "failed: IO error: Failed to replace the old file: somebody has changed it meanwhile");
+    EXPECT_EQ(content_of(there_ / "a"), "serial 2, mine");
+    put(there_ / "a", "serial 1, mine", second);
+    EXPECT_EQ(save("last"), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "serial 1, more");
+}
+
 // Only after half a save may the next one replace what is there without a question.
 TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereItHasReplacedTheOldFile) {
     int halves = 0;

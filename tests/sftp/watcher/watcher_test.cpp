@@ -375,7 +375,11 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     upload();
     struct stat sent{};
     ::stat(path("notes").c_str(), &sent);
-    EXPECT_EQ(watchers_.list_for_session("s").at(0).stamp, fmt::format("{} 3", sent.st_mtim.tv_sec));
+    const auto stamp_with = [&](std::string_view digest) {
+        return fmt::format("{} 3 {}", sent.st_mtim.tv_sec, digest);
+    };
+    EXPECT_EQ(watchers_.list_for_session("s").at(0).stamp,
+              stamp_with("7692c3ad3540bb803c020b3aee66cd8887123234ea0c6e7143c0add73ff431ed"));
     next_page();
     EXPECT_EQ(heard(), "[one][one]");
 
@@ -392,7 +396,7 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     EXPECT_EQ(content_of("notes"), "two");
     EXPECT_EQ(list(), "[]");
     ::stat(path("notes").c_str(), &sent);
-    open_.stamp = fmt::format("{} 3", sent.st_mtim.tv_sec);
+    open_.stamp = stamp_with("3fc4ccfe745870e2c0d99f71f30ff0656c8dedd41cc1d7d3d376b0dbe685e2f3");
     EXPECT_EQ(call("sftp_get_file_watcher", fmt::format(R"("watchId":"{}")", open_.watchId)),
               json::to_text(open_));
     next_page();

@@ -202,7 +202,9 @@ async function sendOnce(copy: Copy, underWay?: string) {
     const now = await currentStamp(copy).catch((failure: unknown) => ({ reason: errorText(failure) }))
     if (now === null) return { reason: 'It was deleted or moved there meanwhile.', isOutdated: true }
     if (typeof now === 'object') return now
-    if (now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
+    // The digest that can follow in the stamp is for the back end, which compares the text too.
+    if (!`${stamp} `.startsWith(`${now} `))
+      return { reason: 'It was changed there meanwhile.', isOutdated: true }
   }
   const upload = uploadCopy({ sessionId, localPath, remotePath, replaces: stamp ?? null }, underWay)
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
