@@ -366,7 +366,6 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile
                                                   BufferPool& pool) {
     log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
     auto file = TRY(step(std::move(opened), in_hash, "Failed to open remote file"));
-    note_read_back(run, file);
     file.expect_size(size);
     Sha256 digest;
     std::uint64_t hashed = 0;
@@ -465,9 +464,10 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     auto early = opened(run.stalled);
     // Some servers let nobody read a file that is still being written, or don't even show it before its end.
     const bool is_too_early = !early && early.error().is_refusal() && closing(run.stalled);
-    const auto hash = compute_remote_hash(
-        run, is_too_early ? run.open_remote(run.written_path, OpenMode::read) : std::move(early), transferred,
-        pool);
+    auto written = is_too_early ? run.open_remote(run.written_path, OpenMode::read) : std::move(early);
+    if (written)
+        note_read_back(run, *written);
+    const auto hash = compute_remote_hash(run, std::move(written), transferred, pool);
     if (!hash) {
         leave_half(run, transferred);
         return Fail(hash.error());
@@ -541,7 +541,8 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
             run.digest = digest.finish();
             return true;
         }
-        digest.add(ByteView(theirs).first(size));
+        if (run.is_save)
+            digest.add(ByteView(theirs).first(size));
         run.activity.touch();
         run.report_progress(compared += size);
     }
