@@ -38,13 +38,14 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
     return 'your terminals are closed'
   if (running.activeTunnels > 0) return 'your port forwards are stopped'
   if (running.activeSftpJobs > 0) return 'your transfers are done'
-  // Their copies would be deleted, and what is saved there afterwards would reach no server.
-  if (running.activeSftpWatchers > 0) return 'no file is open in other programs'
   if (running.activeAgentActions) return 'your AI agents are done'
   if (tabs.some(({ status }) => status === 'connecting')) return 'no tab is connecting'
   if (files.some(({ isDirty, busy }) => isDirty || busy === 'saving')) return 'your files are saved'
   if (isWorking()) return 'your import or backup is done'
   if (unsentCopies().length > 0) return 'what you saved in other programs is on the server'
+  // Their copies would be deleted, and what is saved there afterwards would reach no server. A program that had a window
+  // open already doesn't tell when it closes the file, so the text leads to the tab where the person can stop that.
+  if (running.activeSftpWatchers > 0) return 'no file tab has files open in other programs'
   // Only the page of an editor's own window knows whether the editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
     return 'the editors in other windows are closed'
