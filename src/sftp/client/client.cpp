@@ -178,6 +178,14 @@ void SftpClient::set_last_heard(
     exchange_->last_heard = std::move(last_heard);
 }
 
+void SftpClient::set_server(std::string address) {
+    exchange_->server = std::move(address);
+}
+
+const std::string& SftpClient::server() const {
+    return exchange_->server;
+}
+
 void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
     exchange_->set_timeout(timeout);
 }

@@ -65,6 +65,10 @@ class SftpClient {
     // How Patience learns when the server was last heard. Call it before other threads use the client.
     void set_last_heard(std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard);
 
+    // The server's address, the same for each connection to it. Call it before other threads use the client.
+    void set_server(std::string address);
+    const std::string& server() const;
+
     // How long a request may go without a sign of life: 10 s at first.
     void set_timeout(std::chrono::milliseconds timeout);
     // Ends the stream and wakes every call that waits. The stream also ends once the client and all its files

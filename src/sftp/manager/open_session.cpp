@@ -247,9 +247,9 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
         .port = params.port,
         .privilegeMode = detect_initial_privilege_mode(*connection.host, params.username),
     };
-    auto session = std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
-                                                       std::move(connection.jump_hosts));
-    session->jump_addresses = std::move(jump_addresses);
+    auto session =
+        std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
+                                            std::move(connection.jump_hosts), std::move(jump_addresses));
     if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
         return Fail(AppError::InvalidInput(stored.error()));
     announce_loss(app, info.sessionId, std::move(connection.host));

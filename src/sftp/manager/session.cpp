@@ -2,16 +2,20 @@
 
 #include "utils/log.h"
 
+#include <fmt/ranges.h>
+
 namespace velith::sftp {
 
 StoredSftpSession::StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
-                                     std::shared_ptr<ssh::SshConnection> ssh, ssh::jump::JumpChain jump_chain)
-    : root_login(info.privilegeMode == SftpPrivilegeMode::Elevated), sftp(std::move(sftp)),
+                                     std::shared_ptr<ssh::SshConnection> ssh, ssh::jump::JumpChain jump_chain,
+                                     std::vector<std::string> jump_addresses)
+    : jump_addresses(std::move(jump_addresses)),
+      root_login(info.privilegeMode == SftpPrivilegeMode::Elevated), sftp(std::move(sftp)),
       ssh(std::move(ssh)), current_dir(Rank::sftp_session, info.remoteHome),
       info(Rank::sftp_session, std::move(info)), jump_chain_(std::move(jump_chain)) {
     if (root_login)
         this->sftp->guard_paths(0);
-    hear_server_of(*this->sftp);
+    tell_of_server(*this->sftp);
 }
 
 std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
@@ -21,7 +25,7 @@ std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
 
 SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend> backend) {
     if (backend)
-        hear_server_of(*backend->sftp);
+        tell_of_server(*backend->sftp);
     // The old backend is destroyed outside the locks, since the end of a client waits for its threads.
     const auto before = std::exchange(*elevated_.lock(), backend);
     const auto described = info.lock();
@@ -33,7 +37,11 @@ SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend>
     return *described;
 }
 
-void StoredSftpSession::hear_server_of(SftpClient& client) const {
+void StoredSftpSession::tell_of_server(SftpClient& client) {
+    const SftpSessionInfo described = *info.lock();
+    // Behind other jump hosts the same address can be another machine.
+    client.set_server(
+        fmt::format("{}:{} {}", described.hostname, described.port, fmt::join(jump_addresses, " ")));
     if (ssh)
         client.set_last_heard([ssh = ssh] { return ssh->last_heard(); });
 }

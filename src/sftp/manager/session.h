@@ -22,8 +22,8 @@ class StoredSftpSession {
     // A session whose info says "elevated" has signed in as root. `ssh` is null for a client over some other
     // stream.
     StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
-                      std::shared_ptr<ssh::SshConnection> ssh = nullptr,
-                      ssh::jump::JumpChain jump_chain = {});
+                      std::shared_ptr<ssh::SshConnection> ssh = nullptr, ssh::jump::JumpChain jump_chain = {},
+                      std::vector<std::string> jump_addresses = {});
 
     // The client that file operations must use: root's, while the session is elevated.
     std::shared_ptr<SftpClient> active_sftp();
@@ -39,8 +39,7 @@ class StoredSftpSession {
     // route.
     void hang_up(const std::string& description);
 
-    // In the order in which the jump hosts are passed. Set before anybody else has the session.
-    std::vector<std::string> jump_addresses;
+    const std::vector<std::string> jump_addresses; // in the order in which the jump hosts are passed
     const bool root_login;
     const std::shared_ptr<SftpClient> sftp;
     const std::shared_ptr<ssh::SshConnection> ssh;
@@ -50,7 +49,7 @@ class StoredSftpSession {
         Rank::elevation}; // held while the session is switched to root or back
 
   private:
-    void hear_server_of(SftpClient& client) const;
+    void tell_of_server(SftpClient& client);
 
     Guarded<std::shared_ptr<ElevatedBackend>> elevated_{Rank::sftp_session};
     ssh::jump::JumpChain jump_chain_;

@@ -55,9 +55,14 @@ Answer<RemoteFile> JobRun::open_remote(const std::string& path, OpenMode mode, c
     }
 }
 
+HalfPlace JobRun::half_place() const {
+    const auto destination = destination_of(job);
+    return {destination.is_remote ? session_client->server() : "", destination};
+}
+
 std::optional<Half> JobRun::half() {
     const auto state = queue->lock();
-    const auto found = state->halves.find(destination_of(job));
+    const auto found = state->halves.find(half_place());
     if (found == state->halves.end())
         return std::nullopt;
     auto half = found->second;
@@ -70,13 +75,13 @@ std::optional<Half> JobRun::half() {
 void JobRun::note_half(std::uint64_t size) {
     const auto state = queue->lock();
     if (!stalled.stop_requested())
-        state->halves[destination_of(job)] = {source_path(job), source, size, written_path};
+        state->halves[half_place()] = {source_path(job), source, size, written_path};
 }
 
 void JobRun::forget_half() {
     const auto state = queue->lock();
     if (!stalled.stop_requested())
-        state->halves.erase(destination_of(job));
+        state->halves.erase(half_place());
 }
 
 bool JobRun::has_left_half() {

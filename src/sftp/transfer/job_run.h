@@ -15,8 +15,9 @@ struct JobRun {
     Answer<RemoteFile> open_source();
     Answer<RemoteFile> open_remote(const std::string& path, OpenMode mode, const Attributes& attributes = {});
 
-    // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or
-    // be another server's.
+    HalfPlace half_place() const;
+    // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a
+    // download's source can be another server's.
     std::optional<Half> half();
     // Remembers for the next run how many bytes this one has copied.
     void note_half(std::uint64_t size);

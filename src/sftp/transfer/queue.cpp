@@ -26,7 +26,8 @@ void remove_left_halves(const SharedQueueState& queue) {
             for (const auto& [id, job] : state->jobs)
                 wanted.insert(destination_of(job.record));
         std::erase_if(state->halves, [&](const auto& entry) {
-            const auto& [destination, half] = entry;
+            const auto& [place, half] = entry;
+            const auto& destination = place.second;
             if (destination.is_remote || half.written_path == destination.path ||
                 wanted.contains(destination))
                 return false;

@@ -26,6 +26,11 @@ struct StoredJob {
     bool has_agreed = false;
 };
 
+// The address of the server that has the half, empty for this computer, and the file that it is to become. So
+// after a lost session the next one's jobs go on with its halves, but another server's files are never taken
+// for them.
+using HalfPlace = std::pair<std::string, Destination>;
+
 // The beginning of a file that a job had copied when it failed.
 struct Half {
     std::string source_path;
@@ -69,8 +74,7 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
-    // By destination, not by job: when a session is lost, another job goes on with its files.
-    std::map<Destination, Half> halves;
+    std::map<HalfPlace, Half> halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

@@ -630,6 +630,11 @@ TEST_P(EitherWay, OnlyItsOwnHalfIsReplacedUnaskedAfterALostConnection) {
     EXPECT_EQ(run(job("2", way_, "a", {}, "new")), "conflict");
     EXPECT_EQ(content_of(to_ / "a"), "another's");
     put(to_ / "a", half);
+    if (way_ == Upload) { // what another server has there isn't the half, even if it looks the same
+        const support::SftpServer other;
+        open_session("other", other.client, "other");
+        EXPECT_EQ(run(job("of another", way_, "a", {}, "other")), "conflict");
+    }
     EXPECT_EQ(run(job("3", way_, "a", {}, "new")), "completed");
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
 }

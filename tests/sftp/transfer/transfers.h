@@ -124,8 +124,10 @@ class Transfers : public testing::Test {
         until([&] { return std::ranges::count(queue_.list_all_jobs(), Running, &TransferJob::status) == 0; });
     }
 
-    void open_session(const std::string& id, std::shared_ptr<SftpClient> client) {
-        const auto session = std::make_shared<StoredSftpSession>(SftpSessionInfo{id}, std::move(client));
+    void open_session(const std::string& id, std::shared_ptr<SftpClient> client,
+                      const std::string& hostname = {}) {
+        const auto session = std::make_shared<StoredSftpSession>(
+            SftpSessionInfo{.sessionId = id, .hostname = hostname}, std::move(client));
         sessions_.add_session_for_owner(sessions_.owner_epoch(), session).value();
     }
 
