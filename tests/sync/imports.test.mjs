@@ -59,6 +59,30 @@ test('backups take the password of the account, and what comes back of them reac
   assert.deepEqual([namesOn(a).length, namesOn(b).length], [3, 2])
 })
 
+test('an entry that cannot be read any more counts as missing, and comes back from a backup', async t => {
+  const folder = newFolder(t)
+  const [a] = await newPeople(t, 1)
+  await addHost(a, 'web')
+  await a.entries.createEntry('identity', { label: 'anna', username: 'anna', password: 'secret' })
+  const passwords = { password: 'a long password', accountPassword: password }
+  writeFileSync(`${folder}/exported`, (await a.exporting.sealBackup(a.userId, 'all', passwords)).contents)
+
+  cutOff(a) // the server would mend the damage
+  const sql = `UPDATE cache_encrypted_identity SET "payloadAad" = "payloadAad" || '|x:y'`
+  await a.call('cache_execute_sql', { sql, params: [], method: 'run' })
+  await a.restart()
+  const opened = await a.importing.openBackup(a.userId, `${folder}/exported`, passwords.password)
+  const missing = opened.entries.filter(({ isStillThere }) => !isStillThere)
+  assert.deepEqual(
+    missing.map(({ label }) => label),
+    ['anna'],
+  )
+  await a.importing.storeImport({ ...opened, entries: missing }, 'synced')
+  const { entries } = a.entries.useVault.getState()
+  const [{ entryId }] = entries.values()
+  assert.equal((await a.entries.readEntry(entryId, true)).password, 'secret')
+})
+
 test("a configuration goes into a team's vault with its keys, unless its role forbids that", async t => {
   const folder = newFolder(t)
   const [a, b, c] = await newPeople(t, 3)

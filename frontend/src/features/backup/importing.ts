@@ -3,12 +3,12 @@ import type { BackupImportResult } from '@/bridge/commands.gen'
 
 import { openUserId } from '../account/store'
 import { addingNew, loadFingerprints } from '../fingerprints/store'
-import { folderTable, hostTable, loadHosts } from '../hosts/store'
+import { folderTable, hostTable, loadHosts, useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { recordTables } from '../records/kinds'
 import { batch, eachOf, inserting, query, requireAccount, seal, sourceOf } from '../records/records'
 import type { SealedRow, SyncMode } from '../records/records'
-import { loadVault } from '../records/vault-store'
+import { loadVault, useVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
 import { currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
 
@@ -24,10 +24,19 @@ const allIds = recordTables
   .map(table => `SELECT "id" FROM ${table} WHERE "cacheOwnerUserId" = ?1`)
   .join(' UNION ALL ')
 
+/** The person's own entries that are there, but can't be read: a backup is what helps them. */
+const unreadableIds = () =>
+  new Set(
+    [...useHosts.getState().unreadable, ...useVault.getState().unreadable].flatMap(({ id, teamId }) =>
+      teamId ? [] : id,
+    ),
+  )
+
 export async function openBackup(userId: string, path: string, password: string): Promise<OpenedBackup> {
   const workspaceId = currentWorkspaceId(userId)
   const present = await query<{ id: string }>(allIds, [userId])
-  const presentIds = present.map(({ id }) => id)
+  const unreadable = unreadableIds()
+  const presentIds = present.flatMap(({ id }) => (unreadable.has(id) ? [] : id))
   const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId, presentIds }
   const result = await callCommand('vault_backup_import', { input })
   return { ...result, userId, workspaceId, canSync: !(await keepsAllOnDevice(userId)) }
