@@ -469,6 +469,7 @@ test("a team's changes that a damaged cache has lost from its queue are kept asi
       Number.MAX_SAFE_INTEGER,
     ),
   ])
+  await a.restart() // a round that is under way could still send them
   mend(a)
   await a.sync()
   assert.deepEqual([namesOn(a), (await keptNamesOn(a)).sort()], [['web'], ['edited', 'new']])
