@@ -12,6 +12,7 @@ import {
   focusIsOn,
   hasPrompt,
   pick,
+  pointer,
   press,
   shows,
   storeHost,
@@ -320,14 +321,29 @@ test('a question that opens while somebody types takes none of their keys', asyn
   enter('echo reading-$((2*2)); cat -v')
   await shows(window, 'reading-4')
   // From within the page, where a busy machine makes no pauses between the keys.
-  await window.run(() => {
-    globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
-    const buttons = [...document.querySelectorAll('button')]
-    buttons.find(({ textContent }) => textContent === 'Try again').click()
-  })
-  await window.sees('Trust this server?')
+  const askWhileTyping = async () => {
+    await window.run(() => {
+      globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
+      const buttons = [...document.querySelectorAll('button')]
+      buttons.find(({ textContent }) => textContent === 'Try again').click()
+    })
+    await window.sees('Trust this server?')
+  }
+  // What would lead to another terminal does nothing now, and what is typed for that one must not run in this one.
+  const leave = [() => press('ctrl+shift+Right'), () => pointer.click()]
+  await pointer.moveTo(window, '[data-tab-strip]', [0.98, 0.5])
+  for (const goElsewhere of leave) {
+    await askWhileTyping()
+    goElsewhere()
+    enter('meant for another')
+    await window.run(() => clearInterval(typing))
+    await focusIsOn(window, 'Cancel')
+    press('Return')
+    await focusIsOn(window, 'terminal shell')
+  }
+  await askWhileTyping()
   press('a', 'space', 'Escape', 'b', 'Return')
-  await shows(window, 'a ^[b\na ^[b')
+  await shows(window, 'reading-4\na ^[b\na ^[b')
   await window.run(() => clearInterval(typing))
   await focusIsOn(window, 'Cancel')
   await window.click('button', 'Trust and connect')

@@ -5,7 +5,7 @@ import { useEffect, useRef, useState, type ComponentProps, type FormEvent, type 
 import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
-import { focusOwner, keepsFocus, returnFocus } from './focus'
+import { dropKeysBehindDialog, focusOwner, keepsFocus, returnFocus } from './focus'
 import { useOwnPresses } from './own-presses'
 
 type WindowProps = {
@@ -84,6 +84,7 @@ export function DialogWindow({
           // Only a press on the page behind closes the dialog, not one on a notice, the edit menu or the title bar. It
           // may have been meant to bring the window to the front, so it doesn't close a form that has been changed.
           onPointerDownOutside={event => {
+            dropKeysBehindDialog()
             const isBeside = (event.target as Element).matches('.dialog-backdrop')
             const isMeant = event.detail.originalEvent.timeStamp - openedAt.current > doubleClick
             if (changedForm.current || closesMenu.current || !isBeside || !isMeant) event.preventDefault()

@@ -10,6 +10,18 @@ const openDialogs = () => [
 
 export const isDialogOpen = () => openDialogs().length > 0
 
+/**
+ * For a shortcut or a press that does nothing since a dialog is open. A question that has come while somebody typed leaves
+ * them the keyboard, but what they type now is meant for where they wanted to go, and must not run where they were. False
+ * when nothing behind the dialog had the keyboard.
+ */
+export function dropKeysBehindDialog(): boolean {
+  const focused = document.activeElement as HTMLElement | null
+  const isBehind = Boolean(focused?.closest('main'))
+  if (isBehind) focused!.blur()
+  return isBehind
+}
+
 /** Whether a menu has the keyboard. It would close at once if something else took that. */
 export const isInMenu = () => Boolean(document.activeElement?.closest('[role=menu]'))
 

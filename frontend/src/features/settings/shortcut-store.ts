@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { create } from 'zustand'
 
 import { callCommand, emitEvent, isMainWindow, listenEvent } from '@/bridge'
+import { dropKeysBehindDialog, isDialogOpen } from '@/ui/focus'
 import { settingsUnread } from '@/ui/notices'
 
 import { tellUnsaved } from './dialog-store'
@@ -103,10 +104,14 @@ function press(event: KeyboardEvent) {
   const keys = keysOf(event)
   const action = keys && actionOf(keys)
   const handler = action && useShortcutStore.getState().handlers[action]
-  if (!handler || document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
-  if (shortcuts[action].notInText && isTextField(event.target)) return
-  const isDone = event.repeat && !shortcuts[action].repeats
-  if (!isDone && handler(keys.split('+').at(-1)!) === false) return
+  if (!handler) return
+  if (isDialogOpen()) {
+    if (!dropKeysBehindDialog()) return
+  } else {
+    if (shortcuts[action].notInText && isTextField(event.target)) return
+    const isDone = event.repeat && !shortcuts[action].repeats
+    if (!isDone && handler(keys.split('+').at(-1)!) === false) return
+  }
   event.preventDefault()
   event.stopPropagation()
 }
