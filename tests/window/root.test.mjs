@@ -178,6 +178,27 @@ test('a session that is becoming root keeps its tab here, and is root for a page
   await becomes(line.rootServers, [])
 })
 
+test("sudo's question takes no keys from somebody who types elsewhere by then", async () => {
+  await there.hasKeys()
+  line.signal('SIGSTOP')
+  press('F9', 'ctrl+f')
+  await focusIsOn(window, 'Filter on lab')
+  await window.run(() => {
+    globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
+  })
+  line.signal('SIGCONT')
+  await window.sees('asks for the password')
+  write('secret of another')
+  await becomes(() => window.run(() => document.activeElement.value), 'secret of another')
+  await focusIsOn(window, 'Filter on lab')
+  await window.run(() => clearInterval(typing))
+  await focusIsOn(window, 'Password')
+  press('Escape')
+  await there.hasKeys()
+  press('ctrl+f', 'Escape')
+  await there.hasKeys()
+})
+
 test('an archive that lacks files says so, and a tool that fails shows its last line', async () => {
   const folder = await there.show(
     { 'bad.tar.gz': 'no archive' },

@@ -1,12 +1,16 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput } from '@/ui/field'
 
+import { takesText, useQuietKeys } from '../prompts/quiet-keys'
 import type { ElevationStatus } from './privilege'
 
-/** Asks for sudo's password. */
+/**
+ * Asks for sudo's password. A server can take its time until it wants one, and somebody may be typing into a terminal by
+ * then, perhaps another server's password. So the dialog takes the keys only once they have paused.
+ */
 export default function ElevationDialog({
   hostName,
   username,
@@ -23,6 +27,13 @@ export default function ElevationDialog({
   const [isElevating, setElevating] = useState(false)
   const [wasWrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
+  const [isAwaited] = useState(() => !takesText(document.activeElement))
+  const isQuiet = useQuietKeys(isAwaited)
+  const [isEntered, setEntered] = useState(false)
+  const takesKeys = isQuiet || isEntered
+  useEffect(() => {
+    if (isQuiet) field.current?.focus()
+  }, [isQuiet])
 
   async function submit() {
     if (!password || isElevating) return
@@ -40,7 +51,9 @@ export default function ElevationDialog({
     <Dialog
       open
       // Closing the dialog wouldn't stop the switch that is under way, and root would come as a surprise.
-      onOpenChange={() => isElevating || onClose()}
+      onOpenChange={() => takesKeys && !isElevating && onClose()}
+      takesKeys={takesKeys}
+      onOpenAutoFocus={event => isAwaited || event.preventDefault()}
       title="Elevate to root"
       description={
         <>
@@ -64,7 +77,8 @@ export default function ElevationDialog({
       <Field label="Password" error={wasWrong ? 'sudo did not accept the password.' : undefined}>
         <PasswordInput
           ref={field}
-          autoFocus
+          autoFocus={isAwaited}
+          onFocus={() => setEntered(true)}
           readOnly={isElevating}
           value={password}
           onChange={event => setPassword(event.target.value)}

@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 const whileTyping = 2000
 const otherwise = 500
 
-const takesText = (target: EventTarget | null) =>
+export const takesText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
 
 const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
