@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
 import { openWindow, pause, until } from './driver.mjs'
-import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
+import { becomes, chooseItem, fill, openFiles, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
   changeElsewhere,
@@ -15,6 +15,7 @@ import {
   focusIsOn,
   hasPrompt,
   pick,
+  pointer,
   press,
   shows,
   storeHost,
@@ -163,6 +164,13 @@ test('a terminal that comes back to another address says so, and files stay wher
   await changeElsewhere(window, lab, { port: other.port }) // while it connects to the old address
   line.release()
   await becomes(statuses, ['lab connected'])
+  await hasPrompt(window, 'lab')
+  await pointer.moveTo(window, '.xterm')
+  pointer.click(3)
+  await chooseItem(window, 'Open files') // which are another machine's
+  await window.sees(notice)
+  press('ctrl+shift+w')
+  await hasPrompt(window, 'lab')
   line.cut()
   await becomes(statuses, ['lab disconnected'])
   press('ctrl+shift+r')

@@ -39,7 +39,10 @@ export async function openFiles(host: Host, localCurrentDirectory?: string): Pro
 }
 
 export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
-  const created = await useSessionStore.getState().splitPane(pane.id, 'row', hostTab('sftp', host))
+  // If the host was edited since the terminal connected, the files say that they are another machine's.
+  const { destination, knownDestination } = pane.metadata
+  const tab = { ...hostTab('sftp', host), destination, knownDestination }
+  const created = await useSessionStore.getState().splitPane(pane.id, 'row', tab)
   focusPane(created.id)
   await filesConnector.connect(created.id, host)
 }
