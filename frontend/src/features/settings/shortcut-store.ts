@@ -108,7 +108,7 @@ function press(event: KeyboardEvent) {
   if (isDialogOpen()) {
     if (!dropKeysBehindDialog()) return
   } else {
-    if (shortcuts[action].notInText && isTextField(event.target)) return
+    if (isForText(action, event.target)) return
     const isDone = event.repeat && !shortcuts[action].repeats
     if (!isDone && handler(keys.split('+').at(-1)!) === false) return
   }
@@ -116,10 +116,14 @@ function press(event: KeyboardEvent) {
   event.stopPropagation()
 }
 
-/**
- * Whether the shortcut would be typed into a text. Terminals and lists hold editable elements too, which input methods
- * need, but shortcuts work there.
- */
+/** Whether the text field that has the focus has a use of its own for the keys of the shortcut. */
+function isForText(action: Action, target: EventTarget | null): boolean {
+  if (!isTextField(target)) return false
+  const { notInText = false, selectsText = false } = shortcuts[action]
+  return notInText || (selectsText && (target as HTMLInputElement).value !== '')
+}
+
+/** Terminals and lists hold editable elements too, which input methods need, but shortcuts work there. */
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
   !target.closest('.xterm, [role=listbox]') &&

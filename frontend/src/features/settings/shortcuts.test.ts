@@ -102,9 +102,15 @@ test('a shortcut is handled before anything else sees its keys; all others pass'
 
 test('a text field keeps the keys that select in it, and an open dialog keeps all', () => {
   const right = () => press('ArrowRight', 'ArrowRight', 'ctrlKey', 'shiftKey')
-  expect(reachesPage(right(), document.querySelector('input')!)).toBe(true)
-  expect(reachesPage(right())).toBe(false)
+  const field = document.querySelector('input')!
+  // Somebody who goes on from the question for a password would type the next one into it.
+  expect(reachesPage(right(), field)).toBe(false)
   expect(focusPane).toHaveBeenCalledExactlyOnceWith('Right')
+  expect(reachesPage(press('C', 'KeyC', 'ctrlKey', 'shiftKey'), field)).toBe(true)
+  field.value = 'text'
+  expect(reachesPage(right(), field)).toBe(true)
+  expect(reachesPage(right())).toBe(false)
+  expect(focusPane).toHaveBeenCalledTimes(2)
 
   document.body.insertAdjacentHTML('beforeend', '<div role="dialog" data-open></div>')
   expect(reachesPage(right())).toBe(true)

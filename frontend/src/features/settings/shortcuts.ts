@@ -4,6 +4,8 @@ interface Shortcut {
   keys: string
   /** In a text field these keys have a meaning of their own, so the shortcut does nothing there. */
   notInText?: boolean
+  /** In a text field these keys select text. While it is empty there is none, and the shortcut works there too. */
+  selectsText?: boolean
   /** Held down, these keys do it again and again. Others do it once: else they would close one tab after the other. */
   repeats?: boolean
 }
@@ -30,7 +32,7 @@ export const shortcutGroups = {
     focusPane: {
       label: 'Pane in that direction',
       keys: 'Ctrl+Shift+Arrows',
-      notInText: true,
+      selectsText: true,
       repeats: true,
     },
     broadcast: { label: 'Broadcast input to all panes', keys: 'Ctrl+Shift+B' },
