@@ -593,11 +593,23 @@ test('of what somebody types on while a tab connects, the end does not run witho
     await pause(1000) // Enter reconnects only after one
     press('Return')
   }
-  for (const isSlow of [true, false]) {
+  /** As a security key does. The question goes by itself once the host has signed in. */
+  const askForTouch = async () => {
+    const { sshSessionId: sessionId } = await tabCalled(window, 'remote')
+    const payload = { sessionId, deviceName: 'Blue key', message: 'Touch the blinking key' }
+    await window.call('plugin:event|emit', { event: 'fido2-touch-required', payload })
+    await focusIsOn(window, 'Cancel')
+  }
+  for (const [isSlow, asks] of [[true], [false], [true, true]]) {
     for (const begin of [() => pick(window, 'remote'), connectAgain]) {
+      const { connections } = line
       if (isSlow) line.hold()
       await begin()
       if (isSlow) await window.sees('Connecting to remote')
+      if (asks) {
+        await until(() => line.connections > connections)
+        await askForTouch()
+      }
       const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', '--', 'cd build; echo half\n'])
       await pause(500)
       line.release()

@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 
+import { isInMenu } from '@/ui/focus'
+
 /** Somebody who types into a terminal or a field stops for longer only to look at the window. */
 const whileTyping = 2000
 const otherwise = 500
@@ -9,6 +11,10 @@ export const takesText = (target: EventTarget | null) =>
 
 const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey
+
+/** Whether somebody types where no text can be entered: they mean the terminal, and haven't noticed that it has no focus. */
+export const isTypedAstray = (event: KeyboardEvent) =>
+  isText(event) && !takesText(event.target) && !isInMenu()
 
 /**
  * True once no key has been pressed for a moment: keys that come later are meant for what has appeared. False again when
@@ -26,7 +32,7 @@ export function useQuietKeys(isExpected = false): boolean {
       timer = setTimeout(() => setQuiet(true), isTyping.current ? whileTyping : otherwise)
     }
     const doubt = (event: KeyboardEvent) => {
-      if (!isText(event) || takesText(event.target)) return
+      if (!isTypedAstray(event)) return
       isTyping.current = true
       setQuiet(false)
     }

@@ -18,6 +18,7 @@ import { useLogins } from '../connecting/logins'
 import { ReconnectAll } from '../connecting/reconnect-all'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
+import { isTypedAstray } from '../prompts/quiet-keys'
 import { useKeepsFocus } from '../session/focus'
 import { paneEntries } from '../session/pane-menu'
 import { useSessionStore } from '../session/store'
@@ -50,10 +51,18 @@ export function TerminalPane({ tab, isFocused }: Props) {
   const lastMissed = useRef(-Infinity)
   useLayoutEffect(() => screen?.missKey(lastMissed.current), [screen])
   const missKey = () => {
-    if (tab.status !== 'connecting' || tab.id in useLogins.getState().asked) return
+    const canCome = tab.status === 'connecting' || tab.status === 'connected'
+    if (!canCome || tab.id in useLogins.getState().asked) return
     lastMissed.current = performance.now()
     screen?.missKey()
   }
+  // A question has the keyboard, and can go by itself in the middle of a command: once a security key was touched.
+  useEffect(() => {
+    if (!isFocused) return
+    const note = (event: KeyboardEvent) => isTypedAstray(event) && missKey()
+    addEventListener('keydown', note, { capture: true })
+    return () => removeEventListener('keydown', note, { capture: true })
+  }, [isFocused, tab.status, screen])
   return (
     <div className="group/enter flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
