@@ -12,7 +12,7 @@ export const takesText = (target: EventTarget | null) =>
 const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey
 
-/** Whether somebody types where no text can be entered: they mean the terminal, and haven't noticed that it has no focus. */
+/** Whether somebody types where no text can be entered: they mean the terminal, and don't see that it has no focus. */
 export const isTypedAstray = (event: KeyboardEvent) =>
   isText(event) && !takesText(event.target) && !isInMenu()
 

@@ -56,7 +56,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
     lastMissed.current = performance.now()
     screen?.missKey()
   }
-  // A question has the keyboard, and can go by itself in the middle of a command: once a security key was touched.
+  // A question can have the keyboard, and go by itself in the middle of a command: once a security key was touched.
   useEffect(() => {
     if (!isFocused) return
     const note = (event: KeyboardEvent) => isTypedAstray(event) && missKey()
