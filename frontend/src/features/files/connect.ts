@@ -40,8 +40,7 @@ export async function openFiles(host: Host, localCurrentDirectory?: string): Pro
 
 export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
   // If the host was edited since the terminal connected, the files say that they are another machine's.
-  const { destination, knownDestination } = pane.metadata
-  const tab = { ...hostTab('sftp', host), destination, knownDestination }
+  const tab = { ...hostTab('sftp', host), destination: pane.metadata.destination }
   const created = await useSessionStore.getState().splitPane(pane.id, 'row', tab)
   focusPane(created.id)
   await filesConnector.connect(created.id, host)
