@@ -104,11 +104,10 @@ function press(event: KeyboardEvent) {
   const keys = keysOf(event)
   const action = keys && actionOf(keys)
   const handler = action && useShortcutStore.getState().handlers[action]
-  if (!handler) return
+  if (!handler || isForText(action, event.target)) return
   if (isDialogOpen()) {
     if (!dropKeysBehindDialog()) return
   } else {
-    if (isForText(action, event.target)) return
     const isDone = event.repeat && !shortcuts[action].repeats
     if (!isDone && handler(keys.split('+').at(-1)!) === false) return
   }
@@ -120,7 +119,8 @@ function press(event: KeyboardEvent) {
 function isForText(action: Action, target: EventTarget | null): boolean {
   if (!isTextField(target)) return false
   const { notInText = false, selectsText = false } = shortcuts[action]
-  return notInText || (selectsText && (target as HTMLInputElement).value !== '')
+  const isPassedBy = target instanceof HTMLInputElement && 'paneFocus' in target.dataset && !target.value
+  return notInText || (selectsText && !isPassedBy)
 }
 
 /** Terminals and lists hold editable elements too, which input methods need, but shortcuts work there. */

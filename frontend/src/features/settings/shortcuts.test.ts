@@ -103,7 +103,9 @@ test('a shortcut is handled before anything else sees its keys; all others pass'
 test('a text field keeps the keys that select in it, and an open dialog keeps all', () => {
   const right = () => press('ArrowRight', 'ArrowRight', 'ctrlKey', 'shiftKey')
   const field = document.querySelector('input')!
-  // Somebody who goes on from the question for a password would type the next one into it.
+  expect(reachesPage(right(), field)).toBe(true)
+  // Somebody who goes on from a pane's question for a password would type the next one into it.
+  field.dataset.paneFocus = ''
   expect(reachesPage(right(), field)).toBe(false)
   expect(focusPane).toHaveBeenCalledExactlyOnceWith('Right')
   expect(reachesPage(press('C', 'KeyC', 'ctrlKey', 'shiftKey'), field)).toBe(true)

@@ -4,7 +4,7 @@ interface Shortcut {
   keys: string
   /** In a text field these keys have a meaning of their own, so the shortcut does nothing there. */
   notInText?: boolean
-  /** In a text field these keys select text. While it is empty there is none, and the shortcut works there too. */
+  /** In a text field these keys select text. Only an empty one that a pane has given the keyboard lets go of it. */
   selectsText?: boolean
   /** Held down, these keys do it again and again. Others do it once: else they would close one tab after the other. */
   repeats?: boolean
