@@ -195,7 +195,14 @@ test("sudo's question takes no keys from somebody who types elsewhere by then", 
   await focusIsOn(window, 'Password')
   press('Escape')
   await there.hasKeys()
-  press('ctrl+f', 'Escape')
+
+  // From the filter itself the password goes to the question at once.
+  press('ctrl+f', 'F9')
+  await window.sees('asks for the password')
+  write('secret')
+  await focusIsOn(window, 'Password')
+  await becomes(() => window.run(() => document.activeElement.value), 'secret')
+  press('Escape')
   await there.hasKeys()
 })
 

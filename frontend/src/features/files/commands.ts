@@ -45,7 +45,7 @@ import type { Entry } from './side'
 export type Question =
   | { kind: 'delete' | 'permissions' | 'archive'; entries: readonly Entry[] }
   | { kind: 'program'; entry: Entry; saved: string | undefined }
-  | { kind: 'password' }
+  | { kind: 'password'; asker: Element | null }
   | { kind: 'copies' }
 
 export interface Pane {
@@ -79,7 +79,10 @@ export function privilegeCommand({ browser, ask }: Pane): MenuItem | undefined {
       label: offered === 'drop' ? 'Drop root' : 'Elevate to root',
       icon: offered === 'drop' ? ShieldOff : ShieldAlert,
       shortcut: 'F9',
-      onSelect: () => void switchPrivilege(browser, () => ask({ kind: 'password' })),
+      onSelect() {
+        const asker = document.activeElement
+        void switchPrivilege(browser, () => ask({ kind: 'password', asker }))
+      },
     }
   )
 }

@@ -12,11 +12,14 @@ import type { ElevationStatus } from './privilege'
  * then, perhaps another server's password. So the dialog takes the keys only once they have paused.
  */
 export default function ElevationDialog({
+  asker,
   hostName,
   username,
   elevate,
   onClose,
 }: {
+  /** What had the keyboard when somebody wanted root: even a text field there waits for this dialog. */
+  asker?: Element | null
   hostName: string
   username: string | undefined
   /** Gives nothing after a failure that was told of. */
@@ -27,7 +30,7 @@ export default function ElevationDialog({
   const [isElevating, setElevating] = useState(false)
   const [wasWrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
-  const [isAwaited] = useState(() => !takesText(document.activeElement))
+  const [isAwaited] = useState(() => document.activeElement === asker || !takesText(document.activeElement))
   const isQuiet = useQuietKeys(isAwaited)
   const [isEntered, setEntered] = useState(false)
   const takesKeys = isQuiet || isEntered

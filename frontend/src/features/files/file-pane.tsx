@@ -168,6 +168,7 @@ function Asked({ question, pane, onClose }: { question: Question; pane: Pane; on
     case 'password':
       return (
         <ElevationDialog
+          asker={question.asker}
           hostName={side.name}
           username={getSession(sessionId)?.info.username}
           elevate={password => elevate(browser, password)}
