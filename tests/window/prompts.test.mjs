@@ -322,6 +322,7 @@ test('a question that opens while somebody types takes none of their keys', asyn
   await shows(window, 'reading-4')
   // From within the page, where a busy machine makes no pauses between the keys.
   const askWhileTyping = async () => {
+    await window.find('button', 'Try again')
     await window.run(() => {
       globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
       const buttons = [...document.querySelectorAll('button')]
