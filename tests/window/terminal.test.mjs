@@ -574,6 +574,15 @@ test('the text of a lost session stays while another is sought, and stands above
 
   line.hold()
   line.cut()
+  await window.run(() => {
+    // The page goes as soon as the tab connects, and the new session has no id yet.
+    const handler = Object.getPrototypeOf(webkit.messageHandlers.velith)
+    const isThere = () => document.body.innerText.includes('Connecting to remote')
+    const observer = new MutationObserver(
+      () => isThere() && (handler.postMessage = () => new Promise(() => {})),
+    )
+    observer.observe(document.body, { childList: true, subtree: true })
+  })
   await window.click('button', 'Reconnect')
   await window.sees('Connecting to remote')
   await window.reload()

@@ -121,7 +121,8 @@ async function connectTab(
 ) {
   const { getTab, updateTab } = useSessionStore.getState()
   const connections = useConnectionStore.getState()
-  if (!getTab(tabId)) return
+  const tab = getTab(tabId)
+  if (!tab) return
   giveUp(tabId)
   const connectionId = crypto.randomUUID()
   connections.setConnectionId(tabId, connectionId)
@@ -130,7 +131,13 @@ async function connectTab(
   try {
     await updateTab(tabId, {
       status: 'connecting',
-      metadata: { errorMessage: null, connectionNotice: null, hostIcon: iconIdOf(host) },
+      metadata: {
+        errorMessage: null,
+        connectionNotice: null,
+        hostIcon: iconIdOf(host),
+        // A page that is loaded again before the new session has its id finds the text of the last one by this.
+        followedSessionId: tab.metadata.followedSessionId ?? tab.sshSessionId ?? null,
+      },
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) login = await loadLogin(tabId, login)

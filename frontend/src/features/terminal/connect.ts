@@ -83,9 +83,9 @@ async function returnTo(follows: string, tabId: string, failedId: string) {
 const followedBy = (sessionId: string) => useScreens.getState().screens[sessionId]?.follows
 
 async function abandon({ id, sshSessionId: sessionId, metadata }: Tab) {
-  const follows = sessionId && (followedBy(sessionId) ?? metadata.followedSessionId)
+  const follows = sessionId && metadata.followedSessionId
   if (!follows) return end({ sshSessionId: sessionId })
-  if (follows === sessionId) return // the attempt had failed, and the tab has its last session back
+  if (follows === sessionId) return // the attempt has no session yet, or had failed
   forget(sessionId)
   await returnTo(follows, id, sessionId)
 }
