@@ -102,9 +102,10 @@ const forget = (sessionId: string) => void callCommand('ssh_disconnect', { sessi
 
 function showEnd(tabId: string, screen: TerminalScreen) {
   screen.ended
-    .then(end =>
-      sessions().updateTab(tabId, { status: 'disconnected', metadata: { errorMessage: endText(end) } }),
-    )
+    .then(end => {
+      const metadata = { errorMessage: endText(end), followedSessionId: null }
+      return sessions().updateTab(tabId, { status: 'disconnected', metadata })
+    })
     .catch(ignore)
 }
 
