@@ -120,7 +120,7 @@ const keysReachTwo = async mark => {
     async () => (
       press('alt+2', 'ctrl+u'),
       enter(`touch ${shared}/$name-${mark}`),
-      await pause(300),
+      await pause(700), // keys that follow within half a second count as typed without looking
       existsSync(file)
     ),
   )
