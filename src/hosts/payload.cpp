@@ -12,14 +12,15 @@ namespace velith::hosts {
 
 namespace {
 
-// Members with other keys are kept in `extra`. So are "icon", "os" and "portForwards" with values that aren't
-// accepted: a newer program may know more kinds of them.
-constexpr std::string_view known_keys[] = {
-    "name",        "host",          "port",           "tags",
-    "notes",       "username",      "authType",       "password",
-    "sshKeyId",    "createdAt",     "identityId",     "fido2KeyId",
-    "jumpHostIds", "schemaVersion", "passwordLength", "serverFingerprint",
+// Members with other keys are kept in `extra`. So are optional ones with values that aren't accepted, as a
+// newer program may have written them.
+constexpr std::string_view required_keys[] = {
+    "name", "host", "port", "username", "authType", "createdAt", "schemaVersion", "passwordLength",
 };
+constexpr std::string_view text_keys[] = {
+    "password", "sshKeyId", "identityId", "fido2KeyId", "notes", "serverFingerprint",
+};
+constexpr std::string_view list_keys[] = {"tags", "jumpHostIds"};
 
 Result<std::string, VaultError> required_text(const json::Value& payload, std::string_view key) {
     if (auto text = json::text_member(payload, key))
@@ -32,8 +33,11 @@ std::optional<std::int64_t> integer_member(const json::Value& payload, std::stri
     return value ? value->integer() : std::nullopt;
 }
 
-json::Value or_null(const std::optional<std::string>& text) {
-    return text ? json::Value(*text) : json::Value();
+// Writes null only where no value that wasn't accepted is kept.
+void write_optional(json::Object& payload, std::string_view key, std::optional<json::Value> value) {
+    auto& member = payload[key];
+    if (value)
+        member = *std::move(value);
 }
 
 } // namespace
@@ -47,8 +51,14 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
     DecryptedSshHost host;
     if (const auto* members = payload.object())
         host.extra = *members;
-    for (const auto key : known_keys)
+    for (const auto key : required_keys)
         host.extra.erase(key);
+    for (const auto key : text_keys)
+        if (const auto* value = payload.find(key); value && (value->is_null() || value->text()))
+            host.extra.erase(key);
+    for (const auto key : list_keys)
+        if (const auto* value = payload.find(key); value && (value->is_null() || value->array()))
+            host.extra.erase(key);
     if (const auto* icon = payload.find("icon"); icon && (host.icon = vault::icon_id(*icon)))
         host.extra.erase("icon");
     if (const auto* os = payload.find("os"); os && (host.os = DetectedOs::from_value(*os)))
@@ -109,13 +119,15 @@ WipedString serialize_ssh_host(const DecryptedSshHost& host) {
     payload["port"] = host.port;
     payload["username"] = host.username;
     payload["authType"] = json::word_of(host.authType);
-    payload["password"] = host.password ? json::Value(host.password->view()) : json::Value();
-    payload["sshKeyId"] = or_null(host.sshKeyId);
-    payload["identityId"] = or_null(host.identityId);
-    payload["fido2KeyId"] = or_null(host.fido2KeyId);
-    payload["tags"] = host.tags ? json::Array(host.tags->begin(), host.tags->end()) : json::Value();
-    payload["notes"] = or_null(host.notes);
-    payload["serverFingerprint"] = or_null(host.serverFingerprint);
+    write_optional(payload, "password", host.password.transform(&SecureString::view));
+    write_optional(payload, "sshKeyId", host.sshKeyId);
+    write_optional(payload, "identityId", host.identityId);
+    write_optional(payload, "fido2KeyId", host.fido2KeyId);
+    write_optional(payload, "tags", host.tags.transform([](const auto& tags) {
+        return json::Array(tags.begin(), tags.end());
+    }));
+    write_optional(payload, "notes", host.notes);
+    write_optional(payload, "serverFingerprint", host.serverFingerprint);
     payload["createdAt"] = host.createdAt;
     payload["schemaVersion"] = host.schemaVersion;
     if (!host.jumpHostIds.empty())

@@ -125,8 +125,13 @@ void apply_host_updates(DecryptedSshHost& host, const Value& updates) {
     const auto endpoint = [&] { return ssh::known_hosts::endpoint(host.host, host.port); };
     const auto before = endpoint();
     for (const auto& [key, apply] : known_updates)
-        if (const auto* value = updates.find(key))
+        if (const auto* value = updates.find(key)) {
             apply(host, *value);
+            // Somebody removes it, so it goes even if it was kept only for a newer program. It can hold a
+            // secret.
+            if (value->is_null() || json::text_of(value) == "")
+                host.extra.erase(key);
+        }
     // The fingerprint belongs to the old address: the new server's key would look like a changed one.
     if (endpoint() != before)
         host.serverFingerprint.reset();

@@ -47,6 +47,8 @@ TEST(HostUpdates, ChangeWhatFitsAndKeepTheRest) {
         {R"({"os":{"id":"/"}})", R"({"os":{"id":"Debian"}})", R"({"os":{"id":"debian"}})"},
         {R"({"os":{"id":"/"}})", R"({"os":null})", R"({})"},
         {R"({"os":{"id":"a"}})", R"({"os":{}})", R"({"os":{"id":"a"}})"},
+        {R"({"notes":{"newer":1}})", R"({"port":2})", R"({"notes":{"newer":1},"port":2})"},
+        {R"({"password":{"newer":1}})", R"({"password":null})", R"({})"},
         {R"({"createdAt":1})", R"({"createdAt":2,"serverFingerprint":"f","id":"i","x":1})",
          R"({"createdAt":1})"},
         {R"({"x":1})", R"([{"name":"new"}])", R"({"x":1})"},
