@@ -288,7 +288,12 @@ test('the warning about keys that the log never showed names the person, also af
   const [a, b] = await newPeople(t, 2)
   const { teamId } = await newTeam(a)
   await lie('broken-promise', b)
+  a.line.afterServer = request => {
+    if (request.path.startsWith('/api/teams/user-public-key'))
+      request.answer = JSON.stringify({ ...JSON.parse(request.answer), email: 'somebody@else.example' })
+  }
   await act(a, 'invite', teamId, b.email, 'viewer')
+  a.line.afterServer = () => {}
   a.answers.km_kt_promise_audit = () => [{ outcome: 'broken', since: 1 }] // as three days later
   await a.restart()
   assert.deepEqual(await warningsOn(a), [

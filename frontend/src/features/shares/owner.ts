@@ -77,11 +77,8 @@ async function ownersInput(run: SyncRun, sent: Sent) {
   }
 }
 
-async function recipientOf(run: SyncRun, shareId: string) {
-  const person = await run.ask<PersonKeys>(sharePath(shareId, 'recipient-key'))
-  await noteEmails(run, [person])
-  return person
-}
+const recipientOf = (run: SyncRun, shareId: string) =>
+  run.ask<PersonKeys>(sharePath(shareId, 'recipient-key'))
 
 /**
  * Gives the entry a new key. Each try makes another one: `share_rewrap` notes a key as shared before the server
@@ -124,6 +121,7 @@ export async function seal(run: SyncRun, sent: Sent, { id, email }: Sent['shares
       recipientKeyTransparency: person.keyTransparency,
     },
   })
+  await noteEmails(run, [{ userId: person.userId, email }]) // the back end has compared it with the one that was typed
   await run.ask(sharePath(id, 'seal'), sealed)
   await noteList(run, sealed.shareList)
   toast.success(`${email} now has ${nameOf(sent.entryId) ?? 'your entry'}`)

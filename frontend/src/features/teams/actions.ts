@@ -109,8 +109,8 @@ const sendInvitation = (
           ? new Error('Nobody with this email has set up velith on this server.')
           : failure
       })
-    await noteEmails(run, [person])
     const { userId, signingPublicKey } = person
+    await noteEmails(run, [{ userId, email }])
     // If the server answers with somebody who is a member, the invitation would replace that member's key and rights.
     if (isListed(teamId, userId)) throw new Error('This person is in the team already, or invited.')
     onFound(userId)
