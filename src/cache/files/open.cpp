@@ -6,6 +6,7 @@
 #include "cache/files/set_aside.h"
 #include "cache/schema/device_rows.h"
 #include "cache/schema/schema.h"
+#include "utils/files.h"
 #include "utils/log.h"
 
 #include <algorithm>
@@ -192,6 +193,8 @@ Result<Database, CacheError> replace_unreadable(const path& file, const CacheKey
     if (const auto copy = newest_filled_copy(file, key)) {
         log::warn("[CacheConnection] \"{}\" opens with this key; moving it back", copy->native());
         TRY(take_back(*copy, file));
+        // It may have been set aside because it was damaged, so it is checked before anybody uses it.
+        (void)replace_file(damage_mark(file), "");
     }
     auto database = TRY(open_with_key(file, key));
     log::info("[CacheConnection] Database recovered successfully");
@@ -237,8 +240,11 @@ Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKe
         database = TRY(replace_unreadable(file, key));
     }
     const auto is_outdated = needs_schema_reset(*database);
-    if (is_damaged(*database, file))
-        return salvage_cache(std::move(*database), file, key);
+    if (is_damaged(*database, file)) {
+        auto cache = TRY(salvage_cache(std::move(*database), file, key));
+        cache.report.replaced |= replaced;
+        return cache;
+    }
     if (TRY(is_outdated)) {
         auto cache = TRY(rebuild_cache(std::move(*database), file, key));
         cache.report.replaced = replaced;

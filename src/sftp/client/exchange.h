@@ -68,7 +68,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     // How to learn when anything last came over the connection below the stream, if that is known. Set before
     // other threads use the exchange.
     std::function<std::optional<Time>()> last_heard;
-    std::string server; // its address, set as early
+    std::string server; // the server's address, set before other threads use the exchange too
     // The shortest time that any answer took, as an estimate of the idle round-trip time.
     Duration quickest();
     void close();
