@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState, type ComponentProps } from 'react'
+import { useRef, type ComponentProps } from 'react'
 
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 
-import { useQuietKeys } from '../prompts/quiet-keys'
+import { useDialogKeys } from '../prompts/quiet-keys'
 import { LoginCard } from './login-card'
 
 /**
@@ -13,14 +13,10 @@ import { LoginCard } from './login-card'
 export function LoginDialog(question: ComponentProps<typeof LoginCard>) {
   const { asked, onCancel } = question
   const card = useRef<HTMLDivElement>(null)
-  const isQuiet = useQuietKeys()
-  // Whoever clicks into a field means its keys for the dialog, however soon they come.
-  const [isEntered, setEntered] = useState(false)
-  const takesKeys = isQuiet || isEntered
-  useEffect(() => {
-    if (isQuiet && !card.current!.contains(document.activeElement))
+  const { takesKeys, onFocus } = useDialogKeys(() => {
+    if (!card.current!.contains(document.activeElement))
       card.current!.querySelector<HTMLElement>('[data-pane-focus]')?.focus()
-  }, [isQuiet])
+  })
   return (
     <DialogWindow
       open
@@ -36,7 +32,7 @@ export function LoginDialog(question: ComponentProps<typeof LoginCard>) {
         </DialogTitle>
         <DialogClose />
       </header>
-      <div ref={card} onFocus={() => setEntered(true)}>
+      <div ref={card} onFocus={onFocus}>
         <LoginCard {...question} />
       </div>
     </DialogWindow>

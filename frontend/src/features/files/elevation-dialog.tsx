@@ -1,10 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput } from '@/ui/field'
 
-import { takesText, useQuietKeys } from '../prompts/quiet-keys'
+import { takesText, useDialogKeys } from '../prompts/quiet-keys'
 import type { ElevationStatus } from './privilege'
 
 /**
@@ -18,7 +18,7 @@ export default function ElevationDialog({
   elevate,
   onClose,
 }: {
-  /** What had the keyboard when somebody wanted root: even a text field there waits for this dialog. */
+  /** What had the keyboard when somebody asked for root. While it still has it, they wait for this dialog. */
   asker?: Element | null
   hostName: string
   username: string | undefined
@@ -31,12 +31,7 @@ export default function ElevationDialog({
   const [wasWrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const [isAwaited] = useState(() => document.activeElement === asker || !takesText(document.activeElement))
-  const isQuiet = useQuietKeys(isAwaited)
-  const [isEntered, setEntered] = useState(false)
-  const takesKeys = isQuiet || isEntered
-  useEffect(() => {
-    if (isQuiet) field.current?.focus()
-  }, [isQuiet])
+  const { takesKeys, onFocus } = useDialogKeys(() => field.current?.focus(), isAwaited)
 
   async function submit() {
     if (!password || isElevating) return
@@ -81,7 +76,7 @@ export default function ElevationDialog({
         <PasswordInput
           ref={field}
           autoFocus={isAwaited}
-          onFocus={() => setEntered(true)}
+          onFocus={onFocus}
           readOnly={isElevating}
           value={password}
           onChange={event => setPassword(event.target.value)}

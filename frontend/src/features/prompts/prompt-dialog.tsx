@@ -24,7 +24,7 @@ export function PromptDialog({
   ComponentProps<typeof Dialog>,
   'title' | 'description' | 'className' | 'error' | 'onSubmit' | 'children'
 > & {
-  /** With another one, the question has to be read anew, and takes no press at first. */
+  /** When this changes, the question has to be read anew, and takes no press at first. */
   subject?: unknown
   /** Gets the focus in place of "Cancel". */
   field?: RefObject<HTMLElement | null>

@@ -46,3 +46,16 @@ export function useQuietKeys(isExpected = false): boolean {
   }, [isQuiet])
   return isQuiet
 }
+
+/**
+ * For a dialog that somebody may not expect: it takes the keys once they have paused, and `focus` gives it the keyboard
+ * then. Whoever clicks into a field means its keys for the dialog, however soon they come.
+ */
+export function useDialogKeys(focus: () => void, isExpected = false) {
+  const isQuiet = useQuietKeys(isExpected)
+  const [isEntered, setEntered] = useState(false)
+  useEffect(() => {
+    if (isQuiet) focus()
+  }, [isQuiet])
+  return { takesKeys: isQuiet || isEntered, onFocus: () => setEntered(true) }
+}

@@ -119,8 +119,10 @@ function press(event: KeyboardEvent) {
 function isForText(action: Action, target: EventTarget | null): boolean {
   if (!isTextField(target)) return false
   const { notInText = false, selectsText = false } = shortcuts[action]
-  const isPassedBy = target instanceof HTMLInputElement && 'paneFocus' in target.dataset && !target.value
-  return notInText || (selectsText && !isPassedBy)
+  // Somebody can go on from one pane's question for a password to the next one's. If the keys did nothing in the empty
+  // field, the next password would be typed here.
+  const isUnanswered = target instanceof HTMLInputElement && 'paneFocus' in target.dataset && !target.value
+  return notInText || (selectsText && !isUnanswered)
 }
 
 /** Terminals and lists hold editable elements too, which input methods need, but shortcuts work there. */

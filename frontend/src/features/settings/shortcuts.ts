@@ -4,7 +4,10 @@ interface Shortcut {
   keys: string
   /** In a text field these keys have a meaning of their own, so the shortcut does nothing there. */
   notInText?: boolean
-  /** In a text field these keys select text. Only an empty one that a pane has given the keyboard lets go of it. */
+  /**
+   * In a text field these keys select text, and the shortcut does nothing there. It works only in a field that got the
+   * keyboard together with its pane, while that is empty.
+   */
   selectsText?: boolean
   /** Held down, these keys do it again and again. Others do it once: else they would close one tab after the other. */
   repeats?: boolean

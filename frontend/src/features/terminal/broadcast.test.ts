@@ -1,7 +1,7 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, test, vi } from 'vitest'
 
-import { asSentTo, hasTaken, listenToInput } from './broadcast'
+import { asSentTo, hasTaken, listenToInput, showsOldPrompt } from './broadcast'
 
 function start() {
   const term = new Terminal()
@@ -62,4 +62,15 @@ test.each([
   const term = new Terminal()
   await new Promise<void>(written => term.write(screen, written))
   expect(hasTaken(term, typed)).toBe(isStart)
+})
+
+test.each([
+  ['anna@old:~$ ', true],
+  ['anna@old:~$ sudo ls', false], // a slow server, which has yet to begin
+  ['[sudo] password for anna: ', false],
+  ['\x1b[?2004hanna@web:~$ ', false],
+])('%j is the prompt of a shell without marks around pastes: %s', async (screen, isPrompt) => {
+  const term = new Terminal()
+  await new Promise<void>(written => term.write(screen, written))
+  expect(showsOldPrompt(term)).toBe(isPrompt)
 })

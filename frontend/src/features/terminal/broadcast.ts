@@ -54,6 +54,10 @@ export const asksForAnswer = (term: Shown): boolean => !term.modes.bracketedPast
 export const waitsForCommand = (term: Shown): boolean =>
   term.modes.bracketedPasteMode && term.buffer.active.type === 'normal' && !showsQuestion(term)
 
+/** Older shells, such as bash 5.0, don't turn the marks on. The sign that ends their prompt tells that they wait. */
+export const showsOldPrompt = (term: Shown): boolean =>
+  !term.modes.bracketedPasteMode && /[$#>]$/.test(beforeCursor(term))
+
 /**
  * Whether a shell whose prompt has just come shows some of the text that was typed before. Then the text is the start of
  * its line, while a pager keeps its keys for itself.

@@ -10,6 +10,7 @@ import {
   hasTaken,
   listenersOf,
   listenToInput,
+  showsOldPrompt,
   waitsForCommand,
 } from './broadcast'
 import { Credit } from './credit'
@@ -31,12 +32,15 @@ export interface TerminalSize {
 }
 
 interface Line {
+  /** The sessions that may get it. */
   there: ReturnType<typeof connectedSessions>
   /** Whether it began behind a program's question. */
   isAnswer: boolean
   /** Whether the program fills the terminal. */
   isFull: boolean
+  /** Whether a shell waited for a command at the last key. */
   isAtPrompt: boolean
+  /** What was typed before there was a prompt. */
   typedBefore: string
 }
 
@@ -247,10 +251,12 @@ export class TerminalScreen {
 
   /**
    * Whether the others ask something that this session doesn't, since it has come after their command, or sudo wants no
-   * password here. The answer can be one. It would stand at this session's prompt for all to see, and in its history.
+   * password here. A password would stand at this session's prompt for all to see, and in its history.
    */
   #asksNothing = () =>
-    (this.#hasNewPrompt && waitsForCommand(this.term)) || (!this.#hasHeard && !asksForAnswer(this.term))
+    (this.#hasNewPrompt && waitsForCommand(this.term)) ||
+    showsOldPrompt(this.term) ||
+    (!this.#hasHeard && !asksForAnswer(this.term))
 
   /**
    * The line that somebody types, with the sessions that were connected when it began. One that has come since must not
