@@ -49,6 +49,9 @@ TEST(HostUpdates, ChangeWhatFitsAndKeepTheRest) {
         {R"({"os":{"id":"a"}})", R"({"os":{}})", R"({"os":{"id":"a"}})"},
         {R"({"notes":{"newer":1}})", R"({"port":2})", R"({"notes":{"newer":1},"port":2})"},
         {R"({"password":{"newer":1}})", R"({"password":null})", R"({})"},
+        {R"({"password":{"newer":1}})", R"({"password":5})", R"({"password":{"newer":1}})"},
+        {R"({"jumpHostIds":"newer"})", R"({"jumpHostIds":[]})", R"({})"},
+        {R"({"serverFingerprint":["newer"]})", R"({"port":2})", R"({"port":2})"},
         {R"({"createdAt":1})", R"({"createdAt":2,"serverFingerprint":"f","id":"i","x":1})",
          R"({"createdAt":1})"},
         {R"({"x":1})", R"([{"name":"new"}])", R"({"x":1})"},
@@ -71,6 +74,12 @@ TEST(HostUpdates, ChangeWhatFitsAndKeepTheRest) {
         apply_host_updates(host, json::parse(update).value());
         EXPECT_EQ(serialize_ssh_host(host).view(), payload(then)) << stored << " with " << update;
     }
+
+    // The host stays loaded between two edits.
+    auto host = parse_ssh_host_payload(payload(R"({"tags":"newer"})")).value();
+    for (const auto* update : {R"({"tags":["a"]})", R"({"tags":[]})"})
+        apply_host_updates(host, json::parse(update).value());
+    EXPECT_EQ(serialize_ssh_host(host).view(), payload("{}"));
 }
 
 } // namespace
