@@ -42,7 +42,12 @@ test('a shared host follows its owner, and whoever stays gets its new key when a
 
   const wrap = async () => (await a.records.find('cache_encrypted_host', entry.entryId)).encryptedCek
   const before = await wrap()
+  const known = [`person_email:${a.userId}:${c.userId}`]
+  await a.records.query('DELETE FROM cache_metadata WHERE key = ?1', known) // as if another device had given c the key
   await sharesOn(a).stopSharing(entry.entryId, toB)
+  assert.deepEqual(await a.records.query('SELECT value FROM cache_metadata WHERE key = ?1', known), [
+    { value: c.email },
+  ])
   await a.hosts.updateHost(entry.entryId, { name: 'www' })
   await syncInTurn(a)
   await refresh(b, c)

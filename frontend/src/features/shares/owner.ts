@@ -9,7 +9,7 @@ import { syncNow } from '../sync/engine'
 import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { nameOf, renewKey, sharedTables } from './entries'
-import { addressHash, firstList, nextList, noteList } from './lists'
+import { addressHash, firstList, nextList, noteList, recipientsIn } from './lists'
 import type { Sent, Sharing } from './store'
 
 export const sharePath = (id: string, step: string) => `/api/shares/${encodeURIComponent(id)}/${step}`
@@ -87,13 +87,17 @@ const recipientOf = (run: SyncRun, shareId: string) =>
 export async function rekey(run: SyncRun, sent: Sent) {
   await prepareKeys(run)
   const recipients = []
-  for (const { id: shareId } of sent.shares.filter(({ status }) => status === 'active')) {
+  const listed = recipientsIn(sent.shareList)
+  for (const { id: shareId, email } of sent.shares.filter(({ status }) => status === 'active')) {
     // Whose account is gone is left out. If that were a failure, the old key would stay in use.
     const person = await recipientOf(run, shareId).catch(failure => {
       if (!(failure instanceof ServerError) || failure.status !== 404) throw failure
     })
     if (!person) continue
     const { userId, x25519PublicKey: publicKey, signedKeyList, keyTransparency } = person
+    // If another device has sealed the key for this person, this one doesn't know their email yet.
+    if (listed.some(one => one.invitationId === shareId && one.userId === userId))
+      await noteEmails(run, [{ userId, email }])
     recipients.push({ shareId, userId, publicKey, signedKeyList, keyTransparency })
   }
   await syncNow()

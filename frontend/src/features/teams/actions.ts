@@ -110,9 +110,9 @@ const sendInvitation = (
           : failure
       })
     const { userId, signingPublicKey } = person
-    await noteEmails(run, [{ userId, email }])
     // If the server answers with somebody who is a member, the invitation would replace that member's key and rights.
     if (isListed(teamId, userId)) throw new Error('This person is in the team already, or invited.')
+    await noteEmails(run, [{ userId, email }])
     onFound(userId)
     const blob = await callCommand('km_create_team_invite_blob', {
       input: {
