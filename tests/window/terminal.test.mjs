@@ -455,15 +455,20 @@ test('a pane that connects while somebody types for all does not run the end of 
   await focusIsOn(window, 'terminal lab (2)')
   enter('echo both-$((2*3))')
   await allShow(2, 'both-6')
-  write("read -p 'Name: '; echo name-${#REPLY}")
-  await allShow(2, 'name-${#REPLY}')
-  line.rate.down = 100 // so the other pane still shows its prompt when this one asks
-  press('Return')
-  await shows(window, '\nName:')
-  enter('zebra')
-  await shows(window, 'name-5')
-  line.rate.down = Infinity
-  await allShow(2, 'name-5')
+  // Older shells ask for no marks around pastes.
+  for (const marks of ['off', 'on']) {
+    enter(`bind 'set enable-bracketed-paste ${marks}'; echo now-${marks}-$((2*4))`)
+    await allShow(2, `now-${marks}-8`)
+    write(`read -p 'With ${marks}: '; echo ${marks}-\${#REPLY} #`)
+    await allShow(2, `${marks}-\${#REPLY} #`)
+    line.rate.down = 100 // so the other pane still shows its prompt when this one asks
+    press('Return')
+    await shows(window, `\nWith ${marks}:`)
+    enter('zebra')
+    await shows(window, `${marks}-5`)
+    line.rate.down = Infinity
+    await allShow(2, `${marks}-5`)
+  }
   await reconnect(() => write('echo start; '))
   enter('echo end-$((2*3))')
   await shows(window, 'end-6')

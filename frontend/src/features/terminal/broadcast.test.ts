@@ -69,6 +69,7 @@ test.each([
   ['anna@old:~$ sudo ls', false], // a slow server, which has yet to begin
   ['[sudo] password for anna: ', false],
   ['\x1b[?2004hanna@web:~$ ', false],
+  ['\x1b[?1049h# ', false], // a comment in an editor
 ])('%j is the prompt of a shell without marks around pastes: %s', async (screen, isPrompt) => {
   const term = new Terminal()
   await new Promise<void>(written => term.write(screen, written))

@@ -56,7 +56,7 @@ export const waitsForCommand = (term: Shown): boolean =>
 
 /** Older shells, such as bash 5.0, don't turn the marks on. The sign that ends their prompt tells that they wait. */
 export const showsOldPrompt = (term: Shown): boolean =>
-  !term.modes.bracketedPasteMode && /[$#>]$/.test(beforeCursor(term))
+  !term.modes.bracketedPasteMode && term.buffer.active.type === 'normal' && /[$#>]$/.test(beforeCursor(term))
 
 /**
  * Whether a shell whose prompt has just come shows some of the text that was typed before. Then the text is the start of

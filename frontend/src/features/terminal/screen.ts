@@ -105,6 +105,7 @@ export class TerminalScreen {
         this.#hasNewPrompt ||= modes.includes(2004)
         return false // xterm.js turns the modes on
       }),
+      this.term.onLineFeed(() => (this.#hasNewLine = true)),
       this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
     ]
     this.#listeners = [
@@ -240,7 +241,7 @@ export class TerminalScreen {
 
   #hear(text: string) {
     this.#hasHeard = true
-    if (text.includes('\r')) this.#hasNewPrompt = false
+    if (text.includes('\r')) this.#hasNewPrompt = this.#hasNewLine = false
     this.#typing.type(text)
   }
 
@@ -248,6 +249,8 @@ export class TerminalScreen {
   #hasHeard = false
   /** Whether a shell has asked for a command since the last Enter. A slow server shows its old prompt for a while. */
   #hasNewPrompt = false
+  /** Whether a line has ended since the last Enter. Until then, an older shell's prompt is the old one too. */
+  #hasNewLine = true
 
   /**
    * Whether the others ask something that this session doesn't, since it has come after their command, or sudo wants no
@@ -255,7 +258,7 @@ export class TerminalScreen {
    */
   #asksNothing = () =>
     (this.#hasNewPrompt && waitsForCommand(this.term)) ||
-    showsOldPrompt(this.term) ||
+    (this.#hasNewLine && showsOldPrompt(this.term)) ||
     (!this.#hasHeard && !asksForAnswer(this.term))
 
   /**
