@@ -12,15 +12,9 @@ namespace velith::hosts {
 
 namespace {
 
-// Members with other keys are kept in `extra`. So are optional ones with values that aren't accepted, as a
-// newer program may have written them.
 constexpr std::string_view required_keys[] = {
     "name", "host", "port", "username", "authType", "createdAt", "schemaVersion", "passwordLength",
 };
-constexpr std::string_view text_keys[] = {
-    "password", "sshKeyId", "identityId", "fido2KeyId", "notes", "serverFingerprint",
-};
-constexpr std::string_view list_keys[] = {"tags", "jumpHostIds"};
 
 Result<std::string, VaultError> required_text(const json::Value& payload, std::string_view key) {
     if (auto text = json::text_member(payload, key))
@@ -31,6 +25,24 @@ Result<std::string, VaultError> required_text(const json::Value& payload, std::s
 std::optional<std::int64_t> integer_member(const json::Value& payload, std::string_view key) {
     const auto* value = payload.find(key);
     return value ? value->integer() : std::nullopt;
+}
+
+// Takes an optional member out. One with another type of value stays, as a newer program may have written it.
+template <class Text = std::string>
+std::optional<Text> take_text(json::Object& members, std::string_view key) {
+    const auto* value = members.find(key);
+    auto text = json::text_of<Text>(value);
+    if (text || (value && value->is_null()))
+        members.erase(key);
+    return text;
+}
+
+std::optional<json::Array> take_array(json::Object& members, std::string_view key) {
+    const auto* value = members.find(key);
+    auto array = value && value->array() ? std::optional(*value->array()) : std::nullopt;
+    if (array || (value && value->is_null()))
+        members.erase(key);
+    return array;
 }
 
 // Writes null only where no value that wasn't accepted is kept.
@@ -53,12 +65,6 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
         host.extra = *members;
     for (const auto key : required_keys)
         host.extra.erase(key);
-    for (const auto key : text_keys)
-        if (const auto* value = payload.find(key); value && (value->is_null() || value->text()))
-            host.extra.erase(key);
-    for (const auto key : list_keys)
-        if (const auto* value = payload.find(key); value && (value->is_null() || value->array()))
-            host.extra.erase(key);
     if (const auto* icon = payload.find("icon"); icon && (host.icon = vault::icon_id(*icon)))
         host.extra.erase("icon");
     if (const auto* os = payload.find("os"); os && (host.os = DetectedOs::from_value(*os)))
@@ -68,7 +74,7 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
         host.extra.erase("portForwards");
     }
 
-    host.serverFingerprint = json::text_member(payload, "serverFingerprint");
+    host.serverFingerprint = take_text(host.extra, "serverFingerprint");
     if (host.serverFingerprint)
         log::debug("[HostManager] parse_ssh_host_payload: Found stored fingerprint: {}",
                    *host.serverFingerprint);
@@ -90,15 +96,14 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
         return Fail(VaultError::InvalidPayload("Invalid authType: " + known_auth_type.error()));
     host.authType = *known_auth_type;
 
-    host.password = json::text_member<SecureString>(payload, "password");
-    host.sshKeyId = json::text_member(payload, "sshKeyId");
-    host.identityId = json::text_member(payload, "identityId");
-    host.fido2KeyId = json::text_member(payload, "fido2KeyId");
-    if (const auto* tags = payload.find("tags"); tags && tags->array())
-        host.tags = json::texts_of(*tags->array());
-    host.notes = json::text_member(payload, "notes");
-    if (const auto* jump_hosts = payload.find("jumpHostIds"); jump_hosts && jump_hosts->array())
-        host.jumpHostIds = normalize_jump_host_ids(*jump_hosts->array());
+    host.password = take_text<SecureString>(host.extra, "password");
+    host.sshKeyId = take_text(host.extra, "sshKeyId");
+    host.identityId = take_text(host.extra, "identityId");
+    host.fido2KeyId = take_text(host.extra, "fido2KeyId");
+    host.tags = take_array(host.extra, "tags").transform(json::texts_of);
+    host.notes = take_text(host.extra, "notes");
+    if (const auto jump_hosts = take_array(host.extra, "jumpHostIds"))
+        host.jumpHostIds = normalize_jump_host_ids(*jump_hosts);
 
     const auto created_at = integer_member(payload, "createdAt");
     if (!created_at)
