@@ -208,12 +208,15 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // after this the old file is changed
     if (found && half == 0 && !run.writes_beside() && !run.owns_destination && !run.must_write_old) {
+        // A full disk has room for the new file only where the old one isn't shorter.
+        const bool is_small = run.source.size <= buffer_size;
+        if (!is_small || run.source.size > found->size)
+            if (auto beside = create_beside(run))
+                return std::move(*beside);
         // A small file is whole by the time that one beside it would have been made. So it is finished even
         // when somebody cancels: otherwise neither the old nor the new one would be there.
-        if (run.source.size <= buffer_size)
+        if (is_small)
             run.cancel = {};
-        else if (auto beside = create_beside(run))
-            return std::move(*beside);
     }
     const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate_soon;
     auto file = found || run.writes_beside()

@@ -258,13 +258,13 @@ TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereItHasReplacedTheOldFile) {
                                                  : std::nullopt;
     });
     open_session("f", full.client());
-    for (const std::size_t size : {900'000, 10}) {
+    for (const std::size_t size : {900'000, 10, 2}) {
         put(there_ / "a", "old");
         put(here_ / "a", noise(size));
         const auto id = std::to_string(size);
         EXPECT_EQ(run(job(id, Upload, "a", ConflictPolicy::Overwrite, "f")), "failed: IO error: Failure");
-        EXPECT_EQ(content_of(there_ / "a"), size == 10 ? "" : "old");
-        EXPECT_EQ(halves, size == 10);
+        EXPECT_EQ(content_of(there_ / "a"), size == 2 ? "" : "old");
+        EXPECT_EQ(halves, size == 2);
     }
 }
 
@@ -280,7 +280,7 @@ TEST_F(Transfers, AnOverwritingUploadReplacesNothingElsewhere) {
         SCOPED_TRACE(id);
         fs::create_directories(there_ / "shared");
         fs::create_directories(there_ / "home");
-        put(there_ / "shared/a", "old");
+        put(there_ / "shared/a", "the old one");
         put(there_ / "home/a", "own");
         put(here_ / "a", "newer");
         std::atomic<int> opens_left = before_open;
