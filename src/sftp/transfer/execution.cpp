@@ -227,8 +227,11 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     // A server whose answer comes too late has made or emptied the file all the same, so what is there is
     // this job's. If it is unknown what was there before, the file may be somebody else's.
     const bool was_answered = found || !found.error().unanswered;
-    if (!run.writes_beside() && (file || (was_answered && !file.error().is_refusal())))
+    if (!run.writes_beside() && (file || (was_answered && !file.error().is_refusal()))) {
         run.set_owns_destination(true);
+        if (!file) // the connection may be lost, and the next session's job is another one
+            run.note_half(half);
+    }
     if (file)
         file->start_at(half);
     return step(std::move(file), in_upload, "Failed to create remote file");

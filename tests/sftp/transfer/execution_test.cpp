@@ -639,6 +639,22 @@ TEST_P(EitherWay, OnlyItsOwnHalfIsReplacedUnaskedAfterALostConnection) {
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
 }
 
+TEST_F(Transfers, AFileThatTheServerMadeWhenTheConnectionWasLostIsNobodyElses) {
+    put(here_ / "a", "text");
+    ScriptedSftpServer breaking([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::open)
+            return std::nullopt;
+        put(there_ / "a", "");
+        breaking.real.kill();
+        return ScriptedSftpServer::silence;
+    });
+    open_session("b", breaking.client());
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "b")),
+              "failed: IO error: Failed to create remote file: The connection to the server was lost");
+    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Skip)), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "text");
+}
+
 // What becomes of a source and its half between a lost connection and the next try.
 struct Meanwhile {
     const char* name;
