@@ -53,6 +53,10 @@ Result<void, IoError> write_over(const std::filesystem::path& path, std::string_
     TRY(reserve(file.get(), status.st_size, content.size()));
     TRY(write_all(file.get(), content));
     TRY(cut(file.get(), static_cast<off_t>(content.size())));
+    // The system writes it to the disk up to half a minute later, and a power cut by then would leave
+    // neither the old text nor the new one. Not every file system can do it at once.
+    if (::fdatasync(file.get()) < 0 && errno != EINVAL)
+        return Fail(IoError::last());
     return close_written(std::move(file));
 }
 

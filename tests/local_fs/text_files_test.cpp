@@ -3,6 +3,15 @@
 #include "support/full_disk.h"
 
 #include <sys/stat.h>
+#include <sys/syscall.h>
+
+static off_t size_on_disk = -1; // of the file that was flushed last
+
+extern "C" int fdatasync(int file) {
+    struct stat status;
+    size_on_disk = ::fstat(file, &status) == 0 ? status.st_size : -1;
+    return static_cast<int>(syscall(SYS_fdatasync, file));
+}
 
 namespace velith::local_fs {
 namespace {
@@ -94,6 +103,12 @@ TEST_F(LocalTextFiles, AreNotWrittenThroughSomebodyElsesLink) {
     link("release", "current", 1001);
     EXPECT_EQ(write(path("current/file"), "new"), "null");
     EXPECT_EQ(content("release/file"), "new");
+}
+
+TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {
+    put("file", "an old and longer text");
+    EXPECT_EQ(write(path("file"), "new"), "null");
+    EXPECT_EQ(size_on_disk, 3);
 }
 
 TEST_F(LocalTextFiles, KeepTheOldTextWhenThereIsNoRoom) {
