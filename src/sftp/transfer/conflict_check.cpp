@@ -2,8 +2,8 @@
 
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
-#include "sftp/transfer/execution.h"
-#include "sftp/transfer/failures.h"
+#include "sftp/transfer/copying.h"
+#include "sftp/transfer/halves.h"
 #include "utils/id.h"
 
 #include <fmt/core.h>

@@ -2,9 +2,11 @@
 
 #include "sftp/client/patience.h"
 #include "sftp/transfer/conflict_check.h"
-#include "sftp/transfer/execution.h"
+#include "sftp/transfer/download.h"
 #include "sftp/transfer/failures.h"
 #include "sftp/transfer/folder_jobs.h"
+#include "sftp/transfer/halves.h"
+#include "sftp/transfer/upload.h"
 #include "utils/log.h"
 
 namespace velith::sftp {

@@ -1,0 +1,142 @@
+#include "sftp/transfer/copying.h"
+
+#include "local_fs/paths.h"
+#include "sftp/transfer/sha256.h"
+
+#include <algorithm>
+#include <fcntl.h>
+
+namespace velith::sftp {
+
+namespace {
+
+// Reading a copy back is reported each time that this much more was read, or a hundredth of the file.
+constexpr std::uint64_t least_check_reported = 1'048'576;
+
+constexpr std::string_view in_hash = "compute_remote_hash";
+
+} // namespace
+
+Result<void, IoError> go_on(const JobRun& run) {
+    if (run.cancel.stop_requested() || run.stalled.stop_requested())
+        return Fail(cancellation("Transfer cancelled"));
+    return {};
+}
+
+bool wants_removal(const JobRun& run) {
+    return run.cancel.stop_requested() && !run.stalled.stop_requested();
+}
+
+Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, const Writer& write) {
+    for (;;) {
+        TRY(go_on(run));
+        auto buffer = pool.get_buffer();
+        const auto size = TRY(read(buffer));
+        if (size > 0)
+            TRY(write(ByteView(buffer).first(size)));
+        pool.return_buffer(std::move(buffer));
+        if (size == 0)
+            return {};
+        run.activity.touch();
+    }
+}
+
+Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions) {
+    std::filesystem::path path = job.localPath;
+    TRY(local_fs::check_path(path));
+    if (!job.parentBatchId)
+        path = flags & O_NOFOLLOW ? TRY(local_fs::follow_trusted_links(path.parent_path())) / path.filename()
+                                  : TRY(local_fs::follow_trusted_links(path));
+    flags |= O_CLOEXEC | O_NONBLOCK;
+    for (;;) {
+        Descriptor file = local_fs::open_through_no_link(path, flags, permissions);
+        if (file)
+            return file;
+        if (errno == ELOOP)
+            return Fail(
+                IoError{ELOOP, "A link has taken the place of the file, or of a folder on the way to it"});
+        if (errno != EINTR)
+            return Fail(IoError::last());
+    }
+}
+
+Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer) {
+    for (;;) {
+        if (const auto size = ::read(file.get(), buffer.data(), buffer.size()); size >= 0)
+            return static_cast<std::size_t>(size);
+        if (errno != EINTR) // an error with EINTR would be taken for a cancel
+            return Fail(IoError::last());
+    }
+}
+
+Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
+    return step(run.open_source(), where, "Failed to open remote file");
+}
+
+Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
+    return [&file, &run, where](Bytes& buffer) {
+        return logged(file.read(buffer, run.stalled), where, "Failed to read remote file");
+    };
+}
+
+void warn_of_lost_date(std::string_view where, std::string_view why) {
+    log::warn("[SFTP] {}: could not keep the date: {}", where, why);
+}
+
+Result<void, IoError> check_old(JobRun& run) {
+    TRY(go_on(run));
+    if (!run.replaces)
+        return {};
+    const auto now = run.job.direction == SftpTransferDirection::Upload
+                         ? remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)
+                         : local_status(run.job.localPath, Links::keep);
+    run.has_old_changed = now && (now->size != run.replaces->size || now->modified != run.replaces->modified);
+    if (run.has_old_changed)
+        return Fail(changed_by_somebody());
+    return {};
+}
+
+void note_read_back(JobRun& run, RemoteFile& file) {
+    if (!run.is_save)
+        return;
+    const auto now = file.stat(run.stalled);
+    run.read_back = now ? std::optional(status_from(*now)) : std::nullopt;
+}
+
+Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile> opened, std::uint64_t size,
+                                                  BufferPool& pool) {
+    log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
+    auto file = TRY(step(std::move(opened), in_hash, "Failed to open remote file"));
+    file.expect_size(size);
+    Sha256 digest;
+    std::uint64_t hashed = 0;
+    const auto next = reader_of(file, run, in_hash);
+    // A file that is longer than the source differs already, and an odd server's may have no end.
+    const auto read_up_to_size = [&](Bytes& buffer) { return hashed > size ? 0 : next(buffer); };
+    const auto step_size = std::max(least_check_reported, size / 100);
+    const auto read = copy(run, pool, read_up_to_size, [&](ByteView bytes) {
+        digest.add(bytes);
+        const auto steps = hashed / step_size;
+        hashed += bytes.size();
+        if (hashed / step_size > steps)
+            run.report_check(hashed, size);
+        return Result<void, IoError>();
+    });
+    if (!read && run.cancel.stop_requested()) {
+        log::warn("[SFTP] compute_remote_hash: Cancelled while hashing (partial hash discarded)");
+        return Fail(cancellation("Hash computation cancelled"));
+    }
+    if (!read)
+        return Fail(read.error());
+    auto hash = digest.finish();
+    log::debug("[SFTP] compute_remote_hash: Hash for {} is {}", run.job.remotePath, hash);
+    return hash;
+}
+
+std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size) {
+    BufferPool pool(buffer_size, 1);
+    auto digest = compute_remote_hash(run, run.open_remote(run.job.remotePath, OpenMode::read), size, pool);
+    return digest ? std::optional(*std::move(digest)) : std::nullopt;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "sftp/files/failure.h"
+#include "sftp/transfer/buffer_pool.h"
+#include "sftp/transfer/failures.h"
+#include "sftp/transfer/job_run.h"
+#include "utils/descriptor.h"
+
+// What uploads and downloads share: how a run opens, reads and writes files, and when it stops.
+namespace velith::sftp {
+
+inline constexpr std::size_t buffer_size = 131'072;
+inline constexpr std::size_t kept_buffers = 24;
+
+using Reader = std::function<Result<std::size_t, IoError>(Bytes&)>;
+using Writer = std::function<Result<void, IoError>(ByteView)>;
+
+// Logs a failure as step() does, but returns the error unchanged.
+template <class T>
+Result<T, IoError> logged(Result<T, IoError> result, std::string_view where, std::string_view what) {
+    if (!result)
+        log::error("[SFTP] {}: {}: {}", where, what, result.error().text);
+    return result;
+}
+
+template <class T>
+Result<T, IoError> logged(const Answer<T>& answer, std::string_view where, std::string_view what) {
+    return logged(reworded(answer, as_io_error), where, what);
+}
+
+// A run that was given up as stalled may wake much later, and must leave the file to the job's next run.
+Result<void, IoError> go_on(const JobRun& run);
+bool wants_removal(const JobRun& run);
+
+Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, const Writer& write);
+
+// Like open(). Nothing may have taken the place of what was looked at before: a plain open would wait for
+// ever for a pipe. And on the way to the file, another account that can change a folder could put a link, to
+// have a private key uploaded or a file written into the user's home. The links on the way to a folder's file
+// were followed when the folder was read.
+Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions = 0);
+Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer);
+
+Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where);
+Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where);
+
+// A copy keeps its source's date, by which people and "Overwrite if newer" tell which of the two is newer. It
+// is the date from before the first byte was read: if the source changes meanwhile, it is the newer one.
+// Where the date can't be set, the copy is as good without.
+void warn_of_lost_date(std::string_view where, std::string_view why);
+
+// A large file takes its time, in which somebody can save the one that it is to replace.
+Result<void, IoError> check_old(JobRun& run);
+
+// The stamp is taken before the file is read and found to be equal, so it can't be that of a later change by
+// somebody else.
+void note_read_back(JobRun& run, RemoteFile& file);
+Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile> opened, std::uint64_t size,
+                                                  BufferPool& pool);
+// The digest of the server's file, which has that size. Nothing if it can't be read.
+std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size);
+
+} // namespace velith::sftp
