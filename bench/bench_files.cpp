@@ -2,6 +2,7 @@
 // milliseconds away, without connecting.
 //   down, up                one file of 200 MB; since velith reads an upload back, sftp fetches it again
 //   folder_down, folder_up  so many files of 1 KiB in 20 folders
+//   over                    so many files of 1 KiB up, one by one, over old ones of the same length
 //   list, delete            one folder of so many files
 //   list_idle, list_busy    velith alone: such a folder over 1 MB/s, without and with an upload
 #include "file_session.h"
@@ -23,14 +24,25 @@ struct Task {
     Path copy;
 };
 
+// The files of a list have no text.
+void make_files(const Task& task, const Path& folder, std::string_view text) {
+    const bool is_tree = task.name.starts_with("folder");
+    for (std::size_t i = 0; i < task.files; ++i) {
+        const auto within = is_tree ? folder / std::to_string(i % 20) : folder;
+        create_directories(within);
+        std::ofstream(within / fmt::format("file-{}.txt", i))
+            << (text.empty() ? "" : fmt::format("{}{:1020}", text, i));
+    }
+}
+
 void make_source(const Task& task) {
     if (task.name == "down" || task.name == "up")
         return void(output_of("head -c 200000000 /dev/urandom > " + task.source.native()));
-    const bool is_tree = task.name.starts_with("folder");
-    for (std::size_t i = 0; i < task.files; ++i) {
-        const auto folder = is_tree ? task.source / std::to_string(i % 20) : task.source;
-        create_directories(folder);
-        std::ofstream(folder / fmt::format("file-{}.txt", i)) << (is_tree ? fmt::format("{:1024}", i) : "");
+    const bool has_text = task.name.starts_with("folder") || task.name == "over";
+    make_files(task, task.source, has_text ? "new " : "");
+    if (task.name == "over") {
+        make_files(task, task.copy, "old ");
+        output_of(fmt::format("touch -d 2020-01-01 {0}/* && chown -R 1000:1000 {0}", task.copy.native()));
     }
 }
 
@@ -71,6 +83,13 @@ class Velith : FileSession {
             return (void)ask("sftp_list_dir", {{"path", task.source}});
         if (task.name == "delete")
             return (void)ask("sftp_delete", {{"path", task.source}});
+        if (task.name == "over") {
+            for (const auto& file : std::filesystem::directory_iterator(task.source))
+                ask("sftp_enqueue_upload",
+                    {{"localPath", file.path()}, {"remotePath", task.copy / file.path().filename()}},
+                    R"("conflictPolicy":"overwrite",)");
+            return await_transfers();
+        }
         const bool is_upload = task.name.ends_with("up");
         ask(fmt::format("sftp_enqueue_{}{}", task.name.starts_with("folder") ? "directory_" : "",
                         is_upload ? "upload" : "download"),
@@ -86,6 +105,7 @@ double measure_sftp(int port, const std::string& key_file, const Task& task) {
         {"up", "put {0} {1}\nget {1} {1}.back"},
         {"folder_down", "get -r {0} {1}"},
         {"folder_up", "put -r {0} {1}"},
+        {"over", "put {0}/* {1}"},
         {"list", "ls -f {0}"},
         {"delete", "rm {0}/*"},
     };
