@@ -1,3 +1,5 @@
+import { meansMalformed, withoutKind } from './failure-texts'
+
 /** Thrown by an operation during which another account was opened. The person needn't be told. */
 export class AccountChangedError extends Error {
   constructor(operation: string) {
@@ -7,8 +9,7 @@ export class AccountChangedError extends Error {
 }
 
 /** Whether the back end refused a call because an argument has another type than it should: it is for the log. */
-export const isMalformed = (failure: unknown) =>
-  typeof failure === 'string' && failure.startsWith('invalid args `')
+export const isMalformed = (failure: unknown) => typeof failure === 'string' && meansMalformed(failure)
 
 /** The back end rejects with plain texts, the page's own code with error objects. */
 export function errorText(failure: unknown): string {
@@ -19,13 +20,5 @@ export function errorText(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure)
 }
 
-/**
- * What stands below a title such as "Could not delete 1 item". The back end begins with a phrase that repeats the
- * title, and with the kind of its error, which is for the log.
- */
-export function reasonOf(failure: unknown): string {
-  return errorText(failure).replace(
-    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): (?:Connection failed: )?(?:Failed to create SFTP session: )?)/,
-    '',
-  )
-}
+/** What stands below a title such as "Could not delete 1 item". */
+export const reasonOf = (failure: unknown): string => withoutKind(errorText(failure))

@@ -36,8 +36,11 @@ Result<CacheStatus, std::string> finalize_cache_init(OpenCache cache, CacheSlot&
         log::warn("[CacheCommands] cache_init: the cache does not hold everything it held before: "
                   "CacheOpenReport {{ replaced: {}, rebuilt: {}, left_out: [{}] }}",
                   cache.report.replaced, cache.report.rebuilt, fmt::join(cache.report.left_out, ", "));
-    if (auto prepared = cache.connection.with_connection(prepare_cache_connection); !prepared)
-        return Fail("Failed to initialize schema: " + prepared.error().display());
+    if (auto prepared = cache.connection.with_connection(prepare_cache_connection); !prepared) {
+        const bool is_damaged = prepared.error().kind() == CacheError::Kind::Damaged;
+        return Fail(fmt::format("Failed to initialize schema: {}{}",
+                                is_damaged ? "the database is damaged: " : "", prepared.error().display()));
+    }
     slot.write()->emplace(std::move(cache));
     log::info("[CacheCommands] Cache initialized successfully");
     return status;

@@ -1,5 +1,6 @@
 // The tabs that a locked vault had open come back with it. Their connections have ended, and are made again only when
 // the person asks for them.
+import { vaultWasLocked } from '@/bridge/failure-texts'
 import { reportFailure } from '@/ui/notices'
 
 import { hostTab } from '@/features/connecting/connector'
@@ -7,7 +8,6 @@ import { hasEndedByItself } from '@/features/connecting/lost-tabs'
 import { useHosts } from '@/features/hosts/store'
 import { agentOf } from '@/features/session/agent-tabs'
 import { paneTabIds, rootOf } from '@/features/session/pane-tree'
-import { vaultWasLocked } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import type { PaneNode, Tab } from '@/features/session/types'
 

@@ -1,5 +1,5 @@
 // The three ways in which a detached window closes: by its button, with the vault, and for want of a tab.
-import { callCommand, emitEvent, errorText, listenWindowEvent, type Release } from '@/bridge'
+import { callCommand, emitEvent, listenWindowEvent, type Release } from '@/bridge'
 import { fileSessionsEnded } from '@/features/files/connect'
 import { useSessionStore } from '@/features/session/store'
 import { disconnect, keepTabsOpen } from '@/features/session/tab-actions'
@@ -69,8 +69,7 @@ async function closeWithTabs(windowId: string): Promise<boolean> {
     await sessions()
       .closeWindow(windowId)
       .catch(error => {
-        if (!/not found/i.test(errorText(error)))
-          console.error('[Detached] Failed to close window in backend', { windowId, error })
+        console.error('[Detached] Failed to close window in backend', { windowId, error })
       })
   return destroy(windowId)
 }

@@ -6,6 +6,7 @@ import { useState, type ComponentType } from 'react'
 import { Navigate, useNavigate, useSearchParams } from 'react-router'
 
 import { callCommand, errorText } from '@/bridge'
+import { asksForPassword } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
 
@@ -116,8 +117,7 @@ export const RecoveryKeyPage = withUser(({ user }) => {
       setMade,
       failure => {
         setNeedsPassword(true)
-        const wantsPassword =
-          hasCode(failure, 'STEP_UP_REQUIRED') || errorText(failure).startsWith('Confirm your password')
+        const wantsPassword = hasCode(failure, 'STEP_UP_REQUIRED') || asksForPassword(errorText(failure))
         if (!wantsPassword) step.setError(errorText(failure))
       },
     )

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
 
+import { meansStalePin } from '@/bridge/failure-texts'
+
 import type { Role } from '@/features/account/team-store'
 import { isEmail, normalEmail } from '@/features/server/auth'
 import { currentRun, syncNow } from '@/features/sync/engine'
 import { invite, trustAsNewDevice } from '@/features/teams/actions'
-import { isStalePin } from '@/features/teams/chain'
 import { emailOf, markVerified, removeVerification, type Member } from '@/features/teams/members'
 import { Button } from '@/ui/button'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
@@ -149,7 +150,7 @@ export function TrustAsNew({
   const [isAsking, ask] = useState(false)
   return (
     <>
-      {isStalePin(refusal) && <Button onClick={() => ask(true)}>Trust as a new device…</Button>}
+      {meansStalePin(refusal) && <Button onClick={() => ask(true)}>Trust as a new device…</Button>}
       {isAsking && (
         <ConfirmDialog
           title="Trust this team as a new device?"

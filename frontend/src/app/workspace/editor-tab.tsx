@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
 
 import { callCommand, emitEventTo } from '@/bridge'
+import { meansLost, meansNoRight } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
 import { RootMark } from '@/ui/root-mark'
@@ -11,7 +12,7 @@ import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { elevateEditors } from '@/features/files/privilege'
 import { savedProgram } from '@/features/programs/associations'
 import { nameOf } from '@/features/sftp/paths'
-import { getSession, meansLost, useFileSessions } from '@/features/sftp/store'
+import { getSession, useFileSessions } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
@@ -40,7 +41,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
   }, [tab.id, isAwaited])
   if (!file) return null
   const isRoot = tab.metadata.privilegeMode === 'elevated'
-  const needsRoot = !isRoot && file.failure?.text.endsWith('Permission denied')
+  const needsRoot = !isRoot && meansNoRight(file.failure?.text ?? '')
   const wayBack = session ? (
     session.isLost && <Reconnect filesTabId={session.tabId} />
   ) : meansLost(file.failure?.text ?? '') ? (

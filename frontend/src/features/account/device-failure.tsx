@@ -1,7 +1,5 @@
-import { notOpened } from './vaults'
+import { meansDamagedCache, meansNoKeyring, notOpened } from '@/bridge/failure-texts'
 
-const keyringFailure = 'Failed to encrypt/decrypt cache database.'
-const damage = 'database disk image is malformed'
 const place = "The file cache.db in velith's data folder, usually ~/.local/share/com.morbask.velith,"
 
 /** Makes a keyring by storing a first entry, for which the desktop asks for the new keyring's password. */
@@ -11,7 +9,7 @@ const makeKeyring = 'echo x | secret-tool store --label=velith a b'
 export const DeviceFailure = ({ error }: { error: string }) => (
   <>
     {error}
-    {error === keyringFailure && (
+    {meansNoKeyring(error) && (
       <>
         <span className="mt-2 block">
           velith keeps its device key in the desktop's keyring, such as GNOME Keyring or KWallet, which must
@@ -32,7 +30,7 @@ export const DeviceFailure = ({ error }: { error: string }) => (
         {place} is left as it is. The disk may be full or read-only: free some space and try again.
       </span>
     )}
-    {error.includes(damage) && (
+    {meansDamagedCache(error) && (
       <span className="mt-2 block">
         {place} is damaged, and velith could not make a new one with what can still be read. The disk may be
         full: free some space and try again.

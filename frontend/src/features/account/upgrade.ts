@@ -1,6 +1,7 @@
 // A local vault becomes an account of a server, with the same id and keys. Until the server has shown that it
 // keeps the vault's key, nothing changes on this device; a later try skips what the server has already.
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
+import { meansWrongPassword } from '@/bridge/failure-texts'
 
 import { getDataUrl } from '../server/address'
 import { normalEmail, sendCode, signIn, signUp, stepUp, verifyEmail } from '../server/auth'
@@ -72,7 +73,7 @@ export const startUpgrade = (account: Account, typedEmail: string, password: str
     if (hasPassword)
       await step(
         unlock(account, password).catch(failure => {
-          if (!errorText(failure).includes('Wrong password')) throw failure
+          if (!meansWrongPassword(errorText(failure))) throw failure
           refuse('This is not the password of this account.', 'wrong-password')
         }),
       )

@@ -1,4 +1,5 @@
 import { callCommand, errorText } from '@/bridge'
+import { meansFullOfAccounts, meansWrongPassword, notOpened } from '@/bridge/failure-texts'
 import { memberOf } from '@/bridge/readers'
 import { toast } from '@/ui/notices'
 
@@ -8,9 +9,6 @@ import type { User } from '../server/store'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import { expectNewVault } from './loading-store'
 import { changeAccount, type Account } from './store'
-
-/** The failure when the cache's file can't be opened now: `DeviceFailure` says what to do. */
-export const notOpened = "velith can't open its data on this device."
 
 /** Opens what velith keeps on this device. Nothing else works before. */
 export async function openDevice(): Promise<void> {
@@ -74,7 +72,7 @@ export async function recordAccount({ id, email, name }: User): Promise<void> {
     selfHostedUrl: mode === 'standalone' ? url : null,
     profile: { email, name: name || null, image: null, signInMethod: 'email' },
   }).catch(failure => {
-    throw errorText(failure).includes('account_limit_reached') ? new Error(deviceIsFull) : failure
+    throw meansFullOfAccounts(errorText(failure)) ? new Error(deviceIsFull) : failure
   })
 }
 
@@ -117,7 +115,7 @@ export const unlock = ({ userId }: Account, password: string | null) =>
 export const wrongPassword = (text: string) => (failure: unknown) => {
   if (failure instanceof UnreachableError)
     throw new Error('Your password could not be checked. Please try again; confirming it needs the server.')
-  const isWrong = failure instanceof WrongPasswordError || errorText(failure).includes('Wrong password')
+  const isWrong = failure instanceof WrongPasswordError || meansWrongPassword(errorText(failure))
   throw isWrong ? new Error(text) : failure
 }
 
@@ -133,9 +131,7 @@ export async function createAccount(name: string, password: string | null) {
   const { userId, recoveryKeyMnemonic } = await callCommand('km_local_vault_create', { input }).catch(
     failure => {
       const text = errorText(failure)
-      throw new Error(
-        text.includes('account_limit_reached') ? deviceIsFull : text || 'The account could not be created.',
-      )
+      throw new Error(meansFullOfAccounts(text) ? deviceIsFull : text || 'The account could not be created.')
     },
   )
   // The account exists, and its words are shown only once, so a failure here ends nothing. Opening the account

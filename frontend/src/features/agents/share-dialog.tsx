@@ -3,6 +3,7 @@ import { useState, type ReactNode } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
 import type { AgentsSnapshot, RouteStop } from '@/bridge/commands.gen'
+import { isAboutRule } from '@/bridge/failure-texts'
 import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
@@ -95,7 +96,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
       await tellTree()
       await callCommand('agents_acknowledge_hosts', { hostIds: [target.id], route }).catch(readAnew)
     })
-  const refusalOf = (rule: string) => (error.startsWith(`"${rule}": `) ? error : undefined)
+  const refusalOf = (rule: string) => (isAboutRule(error, rule) ? error : undefined)
   const isUnderRule = rights.commands === 'allowlist' && rights.rules.some(refusalOf)
 
   return (

@@ -1,14 +1,8 @@
 import { errorText } from '@/bridge'
-
-const wrongAccountPassword = [
-  'Wrong password',
-  'Your password could not be confirmed',
-  'This vault is protected by a password',
-]
+import { isAboutAccountPassword } from '@/bridge/failure-texts'
 
 /** A handler that passes on a refusal of the back end in words that a person can act on. */
 export function reworded(failure: unknown): never {
-  if (wrongAccountPassword.includes(errorText(failure)))
-    throw new Error('Your account password is incorrect.')
+  if (isAboutAccountPassword(errorText(failure))) throw new Error('Your account password is incorrect.')
   throw failure
 }

@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest'
 
+import { wasGivenUp, wasRefused } from '@/bridge/failure-texts'
+
 import { fakeShell } from '@/bridge/fake-shell'
 
 import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { connectInput, hostOfFailure, recordUse, wasGivenUp, wasRefused } from './attempts'
+import { connectInput, hostOfFailure, recordUse } from './attempts'
 
 const files = 'Failed to open SFTP session: SSH error: Connection failed: '
 const password = 'Authentication failed: Password authentication failed'

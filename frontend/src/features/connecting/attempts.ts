@@ -1,5 +1,6 @@
 import { callCommand, listenEvent } from '@/bridge'
 import type { HostKeyQuestion, HostKeyTrusted, JumpProgress, PasswordServed } from '@/bridge/commands.gen'
+import { failedJumpHost, hasAcceptedKey } from '@/bridge/failure-texts'
 
 import { currentUserId } from '../account/store'
 import { upsertFingerprint } from '../fingerprints/store'
@@ -114,28 +115,12 @@ export function recordUse(host: Host, identityId: string | undefined) {
   recordEntryUse(entryIds, lastUsedAt).catch(ignore)
 }
 
-/**
- * The host that a failure is about: the one where the connection leads, or one on the way. Only the text before the first
- * name counts: behind it can stand words of a host, which would have somebody asked for another host's password.
- */
+/** The host that a failure is about: the one where the connection leads, or one on the way. */
 export function hostOfFailure(target: Host, failure: string): Host {
   const { hosts } = useHosts.getState()
-  const position = /^(?:[^"]*: )?Jump host (\d+)\/\d+ "/.exec(failure)?.[1]
-  return hosts.get((position && routeOf(target, hosts)[Number(position) - 1]) || '') ?? target
+  const position = failedJumpHost(failure)
+  return hosts.get((position && routeOf(target, hosts)[position - 1]) || '') ?? target
 }
-
-// A terminal's refusal ends with these two words. A file session's goes on with the cause.
-const refusal =
-  /Authentication failed($|: (Password|Public key) authentication failed$|: The (server takes none of|host accepted the key))/
-
-/** Whether the failure came with a sign-in. Another try with the same one could lock the account. */
-export const isAboutLogin = (failure: string) => failure.includes('Authentication failed')
-
-/** Whether the host has accepted the key and wants a password as well. */
-const acceptedKey = (failure: string) => failure.includes('Authentication failed: The host accepted the key')
-
-/** Whether the target or a jump host has refused the login. */
-export const wasRefused = (failure: string) => refusal.test(failure)
 
 /** The question with what to sign in instead, after a host has refused the login. */
 export const questionAfterRefusal = (
@@ -147,18 +132,5 @@ export const questionAfterRefusal = (
   const host = hostOfFailure(target, failure)
   const identityId =
     host.id === target.id ? tried?.overrideIdentityId : tried?.jumpOverrideIdentityIds[host.id]
-  return { host, target, login, refusal: { identityId, acceptedKey: acceptedKey(failure) } }
+  return { host, target, login, refusal: { identityId, acceptedKey: hasAcceptedKey(failure) } }
 }
-
-/** Whether the host has no login of its own, and nobody was asked for one. */
-export const lacksLogin = (failure: string) =>
-  /Authentication failed: (This host has no default credentials|Password required)/.test(failure)
-
-/** A file session can't sign in with a security key. */
-export const needsOtherIdentity = (failure: string) => /FIDO2 .* is not supported for SFTP/.test(failure)
-
-/** Somebody has cancelled, or locked the vault: they need not be told. */
-export const wasGivenUp = (failure: string) =>
-  /(^|Invalid input: )Connection cancelled\.?$|User rejected the new fingerprint$|^The tunnel was stopped\.$|The signed-in account changed while/.test(
-    failure,
-  )

@@ -1,5 +1,6 @@
 import { errorText } from '@/bridge'
 import type { Address } from '@/bridge/commands.gen'
+import { wasGivenUp, wasRefused } from '@/bridge/failure-texts'
 
 import { iconIdOf } from '../hosts/icon-id'
 import { addressesTo, destinationText, movedText } from '../hosts/route'
@@ -10,15 +11,7 @@ import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
-import {
-  attend,
-  cancelAttempt,
-  connectInput,
-  questionAfterRefusal,
-  recordUse,
-  wasGivenUp,
-  wasRefused,
-} from './attempts'
+import { attend, cancelAttempt, connectInput, questionAfterRefusal, recordUse } from './attempts'
 import {
   askForLogin,
   chosenIdentity,

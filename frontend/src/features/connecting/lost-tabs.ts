@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 
+import { isAboutLogin, needsNewTab, ownEnd } from '@/bridge/failure-texts'
+
 import { reportFailure } from '@/ui/notices'
 
 import { routeOf } from '../hosts/route'
@@ -10,17 +12,11 @@ import { useConnectionStore } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import { isClosing, panesOf, reconnectTab } from '../session/tab-actions'
 import type { Tab } from '../session/types'
-import { hostOfFailure, isAboutLogin } from './attempts'
+import { hostOfFailure } from './attempts'
 import { useLogins } from './logins'
-
-/** With this begins what a terminal says whose shell has ended by itself. Its connection wasn't lost. */
-export const ownEnd = 'Session ended'
 
 export const hasEndedByItself = ({ type, status, metadata: { errorMessage } }: Tab) =>
   status === 'disconnected' && type !== 'sftp' && (errorMessage ?? ownEnd).startsWith(ownEnd)
-
-/** So ends what a file tab says that can't be reconnected, since its host means another machine by now. */
-export const needsNewTab = 'Open its files in a new tab.'
 
 /**
  * The tabs and panes of this window that the network has cut off, or that it has kept from connecting. Those in sight

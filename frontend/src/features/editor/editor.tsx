@@ -2,6 +2,7 @@ import { CircleAlert, FileX, Save, Search, TriangleAlert } from 'lucide-react'
 import { lazy, Suspense, useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
 
 import { reasonOf } from '@/bridge'
+import { whyNotEditable } from '@/bridge/failure-texts'
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
@@ -10,7 +11,6 @@ import { isFocusLost } from '@/ui/focus'
 import { nameOf } from '../sftp/paths'
 import { keysOf } from '../settings/shortcuts'
 import type { FindRequest } from './find-bar'
-import { whyNotEditable } from '../sftp/places'
 import { load, save, type EditorFile } from './store'
 
 // The editor's code is large and few starts need it.

@@ -1,5 +1,6 @@
 // Packing and unpacking, on this computer or a server. The pane can be used meanwhile.
 import { reasonOf } from '@/bridge'
+import { hasMadePartOfArchive } from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 
 import { openUserId } from '../account/store'
@@ -59,7 +60,7 @@ async function attempt(browser: Browser, label: string, title: string, work: () 
 
 /** An archive tool can print much: the notice shows the last line, and the rest on demand. */
 function tellFailure(title: string, text: string) {
-  const isIncomplete = text.includes('The archive was made, but')
+  const isIncomplete = hasMadePartOfArchive(text)
   const tell = isIncomplete ? toast.warning : toast.error
   const heading = isIncomplete ? "The archive isn't complete" : title
   const notice = { id: crypto.randomUUID(), duration: Infinity }

@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 import { createBrowser, type Browser } from './browser'
 import { thisComputer } from './side'
-import { lostText } from '../sftp/store'
 
+const lostText = 'The connection to the server was lost'
 let browser: Browser
 afterEach(() => browser.close())
 

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand'
 
 import { reasonOf } from '@/bridge'
+import { meansLost } from '@/bridge/failure-texts'
 
 import { useSettingsStore } from '../settings/settings-store'
 import { liesIn, nameOf, parentOf } from '../sftp/paths'
@@ -20,7 +21,7 @@ import {
   type View,
 } from './rows'
 import type { Entry, Side } from './side'
-import { meansLost, onFolderChanged } from '../sftp/store'
+import { onFolderChanged } from '../sftp/store'
 
 /** A folder as it was left. */
 interface Place {

@@ -1,10 +1,10 @@
 import { callCommand } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
+import { needsNewTab } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
-import { needsNewTab } from '../connecting/lost-tabs'
 import { followSession as editorsFollow } from '../editor/store'
 import { addressText } from '../hosts/address'
 import type { Host } from '../hosts/types'

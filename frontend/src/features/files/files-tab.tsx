@@ -14,7 +14,7 @@ import type { Tab } from '../session/types'
 import { localBrowser, remoteBrowser } from './browsers'
 import { filesConnector } from './connect'
 import { FilePane } from './file-pane'
-import { lostText, useFileSessions, type FileSession } from '../sftp/store'
+import { useFileSessions, type FileSession } from '../sftp/store'
 import { TwoSides } from './two-sides'
 
 /** A tab or pane with a host's files beside those of this computer. */
@@ -90,7 +90,7 @@ function LostBand({
       className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
     >
       <Unplug size={16} className="shrink-0 text-destructive-mark" aria-hidden />
-      <span className="grow">{lostText}</span>
+      <span className="grow">The connection to the server was lost</span>
       <ReconnectAll />
       <Button
         variant="primary"

@@ -1,7 +1,8 @@
 import { callCommand, errorText } from '@/bridge'
 import type { ArchiveContentEntry, SftpArchiveCapabilities, SftpFileEntry } from '@/bridge/commands.gen'
+import { meansLost, meansNoSuchFile } from '@/bridge/failure-texts'
 
-import { askServer, getSession, meansLost, type FileSession } from '../sftp/store'
+import { askServer, getSession, type FileSession } from '../sftp/store'
 import type { Format } from './archive-names'
 
 /** An entry of either side; only servers name an owner. */
@@ -102,7 +103,7 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
       ask(callCommand('sftp_list_dir', { sessionId, path })).catch(async (failure: unknown) => {
         // Asked to list a file, a server only says "No such file".
         const isFile =
-          errorText(failure).endsWith('No such file') && (await entryAt(sessionId, path).catch(() => null))
+          meansNoSuchFile(errorText(failure)) && (await entryAt(sessionId, path).catch(() => null))
         throw isFile ? new Error(`This is a file, not a folder. ${errorText(failure)}`) : failure
       }),
     leadsToFolder: async path => (await entryAt(sessionId, path))?.isDir ?? false,

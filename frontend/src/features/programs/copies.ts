@@ -12,6 +12,7 @@ import {
   until,
 } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
+import { mayHaveCutOff, meansChangedMeanwhile } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
@@ -21,15 +22,7 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { tellOfLink } from '../sftp/links'
 import { nameOf, parentOf } from '../sftp/paths'
-import {
-  askServer,
-  bringBack,
-  closeSession,
-  dropSession,
-  getSession,
-  meansLost,
-  readAgain,
-} from '../sftp/store'
+import { askServer, bringBack, closeSession, dropSession, getSession, readAgain } from '../sftp/store'
 import { isFinished } from '../transfers/types'
 import { programName } from './associations'
 import { uploadCopy } from './upload'
@@ -189,9 +182,6 @@ async function sendUntilCurrent(watchId: string, underWay?: string) {
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
 
-/** So ends the reason when the file was changed while the upload waited for its turn, or was on its way. */
-const changedMeanwhile = 'somebody has changed it meanwhile'
-
 const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | 'remotePath'>) =>
   askServer(sessionId, stampOf({ sessionId, path }))
 
@@ -212,18 +202,12 @@ async function sendOnce(copy: Copy, underWay?: string) {
   // now could find somebody else's change.
   const watcher = await watcherOf(copy)
   if (watcher) change(watchId, { stamp: watcher.stamp })
-  return reason === undefined ? undefined : { reason, isOutdated: reason.endsWith(changedMeanwhile) }
+  return reason === undefined ? undefined : { reason, isOutdated: meansChangedMeanwhile(reason) }
 }
 
 /** What the back end knows of the copy. Nothing once it is no longer watched. */
 const watcherOf = ({ watchId }: Pick<Copy, 'watchId'>) =>
   callCommand('sftp_get_file_watcher', { watchId }).catch(() => null)
-
-/**
- * Whether the upload may have left half a file on the server. If it failed before it emptied the server's file, the
- * text says "Failed to".
- */
-const mayHaveCutOff = (failure: string) => meansLost(failure) || /^IO error: (?!Failed to )/.test(failure)
 
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
 function noteUnsent(

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, errorText } from '@/bridge'
 import type { GeneratedFido2Key } from '@/bridge/commands.gen'
+import { meansNotLoaded } from '@/bridge/failure-texts'
 
 import { inNameOrder } from '@/ui/name-order'
 import { announceRecords, without } from './changes'
@@ -188,7 +189,7 @@ export async function readEntry(entryId: string, includeSensitive: boolean) {
   const read = () => callCommand('vm_get_entry_data', { entryId, includeSensitive })
   return read().catch(async failure => {
     const entryType = useVault.getState().entries.get(entryId)?.entryType
-    if (!entryType || !errorText(failure).includes('not loaded')) throw failure
+    if (!entryType || !meansNotLoaded(errorText(failure))) throw failure
     const table = tables[entryType]
     for (const row of await withShared(table, findAll(table, [entryId]), [entryId]))
       await open(entryType, row)

@@ -1,5 +1,6 @@
 // The page's one way to a server. The back end sends the request and adds the session token, which the page never sees.
 import { callCommand, errorText } from '@/bridge'
+import { whyUnanswered } from '@/bridge/failure-texts'
 
 import { currentServer, type Server } from './address'
 import { isLocalLoaded, useServerStore } from './store'
@@ -103,7 +104,7 @@ export async function request(path: string, options: RequestOptions = {}): Promi
         timeout: latest,
       })
   const sent = sending.catch(failure => {
-    const [, reason] = /^(?:Request failed|Failed to read response): (.*)/s.exec(errorText(failure)) ?? []
+    const reason = whyUnanswered(errorText(failure))
     throw reason === undefined ? failure : new UnreachableError(reason)
   })
   const { status, body: text } = await within(timeout, sent)

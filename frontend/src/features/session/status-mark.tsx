@@ -1,5 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
 
+import { vaultWasLocked } from '@/bridge/failure-texts'
+
 import { classes } from '@/ui/classes'
 
 import { paneTabIds } from './pane-tree'
@@ -21,9 +23,6 @@ const looks = {
   disconnected: 'rounded-full border border-current!',
   error: 'scale-90 rotate-45 bg-destructive-mark',
 }
-
-/** The reason why a tab isn't connected that came back with its vault, though nothing has failed. */
-export const vaultWasLocked = 'The vault was locked meanwhile.'
 
 export const statusOf = ({ status, metadata }: Tab): Tab['status'] =>
   metadata.errorMessage === vaultWasLocked && status === 'error' ? 'disconnected' : status

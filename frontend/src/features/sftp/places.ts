@@ -1,6 +1,5 @@
 import { callCommand, errorText } from '@/bridge'
-
-import { meansLost } from './store'
+import { meansLost, meansNoLocalFile, whyNotEditable } from '@/bridge/failure-texts'
 
 /** Where a file lies: on this computer when it names no session. */
 export interface Place {
@@ -61,20 +60,9 @@ export async function changeSince(
     failure => {
       const text = errorText(failure)
       if (meansLost(text)) return undefined
-      if (text.startsWith('File not found')) return 'gone'
+      if (meansNoLocalFile(text)) return 'gone'
       // Without root, root's own file can't be read again. Then the write is to be tried, and fails with the reason.
       return looksSame && !whyNotEditable(text) ? undefined : 'changed'
     },
   )
 }
-
-const notForEditing = [
-  'File exceeds the 5 MB size limit for the built-in editor.',
-  'File appears to be binary and cannot be edited as text.',
-  'File is not valid UTF-8 text.',
-]
-
-/** The reason, when the file is too large or no text: asking again wouldn't help. */
-export const whyNotEditable = (failure: string) =>
-  notForEditing.find(reason => failure.endsWith(reason)) ??
-  (/^File (too large|contains invalid UTF-8 data):/.test(failure) ? failure : undefined)

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, errorText, listenEvent } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
+import { meansLost } from '@/bridge/failure-texts'
 
 import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
@@ -60,12 +61,6 @@ export function closeSession(sessionId: string) {
   dropSession(sessionId)
   void callCommand('sftp_close_session', { sessionId }).catch(ignore)
 }
-
-export const lostText = 'The connection to the server was lost'
-
-/** Only the end of a failure's text counts: before it stand names of files, which can be anything. */
-export const meansLost = (text: string) =>
-  text.endsWith(lostText) || /Not found: SFTP session [\w-]+$/.test(text)
 
 function noteLoss(sessionId: string) {
   const session = getSession(sessionId)

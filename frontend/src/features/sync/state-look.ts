@@ -1,5 +1,7 @@
 import { CloudAlert, CloudCheck, CloudOff, HardDrive, RefreshCw } from 'lucide-react'
 
+import { isAboutCache } from '@/bridge/failure-texts'
+
 import { counted } from '@/ui/words'
 
 import type { SyncStatus } from './status'
@@ -14,7 +16,7 @@ export function stateOf({ kept, unreadable, failure, isSyncing, mode, pending }:
       detail: `${counted(kept, 'copy was', 'copies were')} kept aside.`,
     }
   // The cache could not be used, as on a full disk. The server has no part in it.
-  if (/^(Cache operation failed|velith's data on this device is damaged)\./.test(failure))
+  if (isAboutCache(failure))
     return { name: 'Sync needs attention', icon: CloudAlert, detail: "This device can't store what changes." }
   if (failure)
     return { name: 'Offline', icon: CloudOff, detail: waiting || 'velith keeps trying to reach the server.' }

@@ -21,10 +21,3 @@ export function isRotationDue(chain: KeyChain): boolean {
       link.members.some(({ userId }) => !lists(head, userId)),
   )
 }
-
-/**
- * Whether a team was refused only because the server no longer keeps the links that join its key chain to what this
- * device saw of the team. The person may then have the device forget that.
- */
-export const isStalePin = (refusal: string) =>
-  refusal.includes('this device saw this team before the links the server no longer keeps')

@@ -1,5 +1,6 @@
 // Loads the account's teams: from the cache at the start, and from the server whenever they may have changed.
 import { callCommand, emitEvent, errorText, isMalformed } from '@/bridge'
+import { isAboutDamage, meansFullDisk } from '@/bridge/failure-texts'
 import { text } from '@/bridge/readers'
 import { toast } from '@/ui/notices'
 import { byName, listed } from '@/ui/words'
@@ -95,25 +96,21 @@ interface Served extends Omit<StoredTeam, 'wrap'> {
 /** Why a team was refused when its record is damaged. It may be the name alone, which an admin can replace. */
 export const unreadable = "The server's record of this team can't be read."
 
-/** How the back end words what is wrong with damaged data. That is for the log. */
-const damage =
-  /^(Base64 decoding|Decryption|Payload decryption) failed|^Invalid .*(length|format)|^Decrypted data /
-
-const fullDisk = 'Cache operation failed. The disk is full.'
-
 /**
  * Why a team isn't accepted. A failure of the connection, the server or the disk says nothing of the team and is thrown
  * on, so that it is tried again.
  */
 function refusalIn(failure: unknown): string {
   if (
-    failure === fullDisk ||
+    meansFullDisk(errorText(failure)) ||
     failure instanceof UnreachableError ||
     (failure instanceof ServerError && failure.status >= 300)
   )
     throw failure
   // A refusal by the back end is a plain text.
-  return typeof failure === 'string' && !isMalformed(failure) && !damage.test(failure) ? failure : unreadable
+  return typeof failure === 'string' && !isMalformed(failure) && !isAboutDamage(failure)
+    ? failure
+    : unreadable
 }
 
 /**

@@ -1,6 +1,5 @@
 import type { SessionEnd } from '@/bridge/commands.gen'
-
-import { ownEnd } from '../connecting/lost-tabs'
+import { ownEnd } from '@/bridge/failure-texts'
 
 /** How a session has ended, for the person who had it. */
 export function endText(end: SessionEnd | null): string {

@@ -1,5 +1,6 @@
 // What a person does with transfers: with one file, with a folder, or with all.
 import { callCommand, errorText } from '@/bridge'
+import { meansNoSuchJob } from '@/bridge/failure-texts'
 import { reportFailure } from '@/ui/notices'
 
 import { bringBack, getSession, isReturning } from '../sftp/store'
@@ -88,7 +89,7 @@ async function actOnJobs(action: Action, all: readonly Job[]) {
     const calls = jobs.slice(at, at + atOnce).map(job => actOnJob(action, job))
     await Promise.all(calls.map(call => call.catch(failure => failures.push(failure))))
   }
-  const failure = failures.find(failure => !errorText(failure).includes('Job not found'))
+  const failure = failures.find(failure => !meansNoSuchJob(errorText(failure)))
   if (failure) reportFailure(`Could not ${action} the transfer`)(failure)
   const sessionIds = new Set(jobs.flatMap(({ sessionId }) => [sessionId, currentSession(sessionId)]))
   await Promise.all([...sessionIds].map(readList))

@@ -1,5 +1,6 @@
 // Hands files and folders to the back end's queue.
 import { callCommand, errorText, listenEvent } from '@/bridge'
+import { isAboutContent, isFolderAfterAll } from '@/bridge/failure-texts'
 
 import { joinPath, parentOf } from '../sftp/paths'
 import { noteFailure } from '../sftp/store'
@@ -15,17 +16,6 @@ export interface Entry {
 
 /** Pauses or cancels the jobs of a request, if somebody has asked for that before there were jobs. */
 export type Fulfil = (wish: 'pause' | 'cancel', jobs: Job[]) => Promise<void>
-
-/** Whether the back end has refused a link because it leads to a folder. Listings show such a link as a file. */
-const isFolderAfterAll = (refusal: string) =>
-  refusal.endsWith('Use enqueue_directory_download for directories.') ||
-  refusal.endsWith('Directory transfer not supported yet.')
-
-/** Whether the back end has refused a folder for what is in it besides files and folders. */
-const isAboutContent = (refusal: string) =>
-  /Folder upload (does not support symbolic links|only supports regular files and directories): /.test(
-    refusal,
-  )
 
 /** The name comes from the server, and must not lead out of the folder that was chosen. */
 const isUnsafe = ({ direction, name }: Request) =>

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, errorText, listenEvent, type Release } from '@/bridge'
 import type { Address, ForwardFailure, ForwardSpec, HostTunnels } from '@/bridge/commands.gen'
+import { lacksLogin, wasGivenUp, wasRefused, wouldMoveForwards } from '@/bridge/failure-texts'
 import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
@@ -11,11 +12,8 @@ import {
   cancelAttempt,
   connectInput,
   hostOfFailure,
-  lacksLogin,
   questionAfterRefusal,
   recordUse,
-  wasGivenUp,
-  wasRefused,
 } from '../connecting/attempts'
 import {
   chosenIdentity,
@@ -267,7 +265,7 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
   } catch (failure) {
     const error = errorText(failure)
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
-    if (wouldMove(error))
+    if (wouldMoveForwards(error))
       return (
         (await agreesToMove(host, request.destination)) && start(host, { ...request, mayMove: true }, login)
       )
@@ -282,8 +280,6 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
     attempts.delete(connectionId)
   }
 }
-
-const wouldMove = (failure: string) => failure === "The host's running port forwards lead to another address."
 
 /**
  * All forwards of a host share one connection. If somebody else has changed the host's address, those that run would

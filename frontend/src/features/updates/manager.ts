@@ -1,5 +1,6 @@
 // Finds, fetches and installs updates, in the main window's page and one thing at a time.
 import { callCommand, errorText } from '@/bridge'
+import { meansDamagedUpdate, meansForgedUpdate, meansLostUpdate } from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 
 import { comesByItself, endpointFor, fetchCandidates, isSigned, type Candidate } from './releases'
@@ -28,8 +29,8 @@ let announced: string | undefined
 /** The day of the last automatic check, also a failed one: the timer asks a service that is down once a day. */
 let dayOfLastTry: string | undefined
 
-const isForged = (failure: unknown) => errorText(failure).startsWith('signature_invalid:')
-const isDamaged = (failure: unknown) => errorText(failure).startsWith('checksum_mismatch:')
+const isForged = (failure: unknown) => meansForgedUpdate(errorText(failure))
+const isDamaged = (failure: unknown) => meansDamagedUpdate(errorText(failure))
 const verdictOn = (failure: unknown) =>
   isForged(failure) || isDamaged(failure) ? 'unverified' : 'not installed'
 
@@ -263,7 +264,7 @@ async function attemptInstall(update: PendingUpdate) {
     })
     installed = version
   } catch (failure) {
-    const isLost = errorText(failure).startsWith('Failed to read downloaded update:')
+    const isLost = meansLostUpdate(errorText(failure))
     if (isDamaged(failure) || isLost) await changePending(noFile)
     if (isForged(failure)) await setAttempts(version, mostAttempts)
     if (isGivenUp(now().record, version)) await changePending({ installScheduled: false })

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
 import type { Fido2Device, GeneratedFido2Key, PinStatus } from '@/bridge/commands.gen'
+import { lacksAlgorithm, meansWrongPin } from '@/bridge/failure-texts'
 
 import { pinFault } from './pin'
 import { sameAccount } from '../records/records'
@@ -114,11 +115,11 @@ export function useNewSecurityKey(
   }
 
   const refused = (error: string): Step => {
-    if (error.startsWith('Incorrect PIN')) {
+    if (meansWrongPin(error)) {
       change({ pin: '' })
       return { name: 'form', pinError: error }
     }
-    if (draft.keyType !== 'sk-ed25519' || !error.startsWith('Algorithm ')) return { name: 'form', error }
+    if (draft.keyType !== 'sk-ed25519' || !lacksAlgorithm(error)) return { name: 'form', error }
     change({ keyType: 'sk-ecdsa' })
     return {
       name: 'form',

@@ -1,0 +1,171 @@
+/*
+ * The page knows a failure by its text only here.
+ *
+ * The texts are the back end's, to the letter: `tests/structure` looks each of them up in `src`, so that nobody rewords
+ * one there and has the page take another way unnoticed. Those of the page itself come last, exported as texts.
+ */
+
+/** A call whose argument has another type than it should. That is for the log. */
+export const meansMalformed = (text: string) => text.startsWith('invalid args `')
+
+/** The back end begins with a phrase that repeats the title of a notice, and with the kind of its error. */
+export const withoutKind = (text: string) =>
+  text.replace(
+    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): (?:Connection failed: )?(?:Failed to create SFTP session: )?)/,
+    '',
+  )
+
+// Connecting
+
+/**
+ * The number of the jump host that a failure is about. Only the text before the first name counts: behind it can stand
+ * words of a host, which would have somebody asked for another host's password.
+ */
+export const failedJumpHost = (text: string): number | undefined =>
+  Number(/^(?:[^"]*: )?Jump host (\d+)\/\d+ "/.exec(text)?.[1]) || undefined
+
+/** Whether the failure came with a sign-in. Another try with the same one could lock the account. */
+export const isAboutLogin = (text: string) => text.includes('Authentication failed')
+
+/** Whether the target or a jump host has refused the login. A terminal is told no cause, a file session is. */
+export const wasRefused = (text: string) =>
+  /Authentication failed($|: (Password authentication failed|Public key authentication failed)$|: (The server takes none of|The host accepted the key))/.test(
+    text,
+  )
+
+/** Whether the host has accepted the key and wants a password as well. */
+export const hasAcceptedKey = (text: string) => /Authentication failed: The host accepted the key/.test(text)
+
+/** Whether the host has no login of its own, and nobody was asked for one. */
+export const lacksLogin = (text: string) =>
+  /Authentication failed: (This host has no default credentials|Password required)/.test(text)
+
+/** A file session can't sign in with a security key. */
+export const needsOtherIdentity = (text: string) => /FIDO2 .* is not supported for SFTP/.test(text)
+
+/** Somebody has cancelled, or locked the vault: they need not be told. */
+export const wasGivenUp = (text: string) =>
+  /(^|Invalid input: )Connection cancelled\.?$|User rejected the new fingerprint$|^The tunnel was stopped\.$|The signed-in account changed while/.test(
+    text,
+  )
+
+export const wouldMoveForwards = (text: string) =>
+  text === "The host's running port forwards lead to another address."
+
+// Files. Only the end of such a text counts: before it stand names of files, which can be anything.
+
+export const meansLost = (text: string) =>
+  text.endsWith('The connection to the server was lost') || /Not found: SFTP session [\w-]+$/.test(text)
+
+export const meansNoRight = (text: string) => text.endsWith('Permission denied')
+
+/** What a server says of a path that isn't there, and of a file that it is to list. */
+export const meansNoSuchFile = (text: string) => text.endsWith('No such file')
+
+export const meansNoLocalFile = (text: string) => text.startsWith('File not found')
+
+/** The reason why a file isn't for the editor: it is too large or no text, and asking again wouldn't help. */
+export const whyNotEditable = (text: string): string | undefined =>
+  [
+    'File exceeds the 5 MB size limit for the built-in editor.',
+    'File appears to be binary and cannot be edited as text.',
+    'File is not valid UTF-8 text.',
+  ].find(reason => text.endsWith(reason)) ??
+  (/^(File too large|File contains invalid UTF-8 data):/.test(text) ? text : undefined)
+
+export const meansChangedMeanwhile = (text: string) => text.endsWith('somebody has changed it meanwhile')
+
+/**
+ * Whether an upload may have left half a file on the server. If it failed before it emptied the server's file, the text
+ * says "Failed to".
+ */
+export const mayHaveCutOff = (text: string) => meansLost(text) || /^IO error: (?!Failed to )/.test(text)
+
+export const hasMadePartOfArchive = (text: string) => text.includes('The archive was made, but')
+
+export const meansNoSuchJob = (text: string) => text.includes('Job not found')
+
+/** Whether a link was refused because it leads to a folder. Listings show such a link as a file. */
+export const isFolderAfterAll = (text: string) =>
+  text.endsWith('Use enqueue_directory_download for directories.') ||
+  text.endsWith('Directory transfer not supported yet.')
+
+/** Whether a folder was refused for what is in it besides files and folders. */
+export const isAboutContent = (text: string) =>
+  /Folder upload does not support symbolic links: |Folder upload only supports regular files and directories: /.test(
+    text,
+  )
+
+// Accounts, the vault and this device
+
+export const meansWrongPassword = (text: string) => text.includes('Wrong password')
+
+/** Whether the password of the account was refused that protects something else, such as an export. */
+export const isAboutAccountPassword = (text: string) =>
+  [
+    'Wrong password',
+    'Your password could not be confirmed',
+    'This vault is protected by a password',
+  ].includes(text)
+
+export const asksForPassword = (text: string) => text.startsWith('Confirm your password')
+
+export const meansFullOfAccounts = (text: string) => text.includes('account_limit_reached')
+
+export const meansNoKeyring = (text: string) => text === 'Failed to encrypt/decrypt cache database.'
+
+export const meansDamagedCache = (text: string) => text.includes('the database is damaged: ')
+
+export const meansFullDisk = (text: string) => text === 'Cache operation failed. The disk is full.'
+
+/** Whether velith couldn't store something on this device. */
+export const isAboutCache = (text: string) =>
+  /^(Cache operation failed|velith's data on this device is damaged)\./.test(text)
+
+export const meansNotLoaded = (text: string) => text.includes('not loaded')
+
+export const meansWrongPin = (text: string) => text.startsWith('Incorrect PIN')
+
+/** Whether a security key can't make keys of the type that was chosen. */
+export const lacksAlgorithm = (text: string) => text.startsWith('Algorithm ')
+
+// Servers, teams, agents and updates
+
+/** Why a server couldn't be asked, if that is what has failed. */
+export const whyUnanswered = (text: string): string | undefined =>
+  /^(?:Request failed|Failed to read response): (.*)/s.exec(text)?.[1]
+
+/** Whether a team's record is damaged. What exactly is wrong with it is for the log. */
+export const isAboutDamage = (text: string) =>
+  /^(Base64 decoding failed|Decryption failed|Payload decryption failed|Decrypted data )|^Invalid .*(length|format)/.test(
+    text,
+  )
+
+/**
+ * Whether a team was refused only because the server no longer keeps the links that join its key chain to what this
+ * device saw of the team. The person may then have the device forget that.
+ */
+export const meansStalePin = (text: string) =>
+  text.includes('this device saw this team before the links the server no longer keeps')
+
+export const isAboutRule = (text: string, rule: string) => text.startsWith(`"${rule}": `)
+
+export const meansForgedUpdate = (text: string) => text.startsWith('signature_invalid:')
+
+export const meansDamagedUpdate = (text: string) => text.startsWith('checksum_mismatch:')
+
+export const meansLostUpdate = (text: string) => text.startsWith('Failed to read downloaded update:')
+
+// What the page itself says
+
+/** With this begins what a terminal says whose shell has ended by itself. Its connection wasn't lost. */
+export const ownEnd = 'Session ended'
+
+/** So ends what a file tab says that can't be reconnected, since its host means another machine by now. */
+export const needsNewTab = 'Open its files in a new tab.'
+
+/** The reason why a tab isn't connected that came back with its vault, though nothing has failed. */
+export const vaultWasLocked = 'The vault was locked meanwhile.'
+
+/** The failure when the cache's file can't be opened now. */
+export const notOpened = "velith can't open its data on this device."
