@@ -48,3 +48,9 @@ export function circlesIn(uses) {
   for (const folder of edges.keys()) visit(folder, [])
   return circles
 }
+
+/** The uses that lead from a folder to one further up in this order. */
+export function upwardIn(uses, order) {
+  const place = file => order.indexOf(file.split('/')[0])
+  return uses.filter(({ from, to }) => place(to) >= 0 && place(to) < place(from))
+}

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 
-import { circlesIn, importsBelow, includesBelow } from './circles.mjs'
+import { circlesIn, importsBelow, includesBelow, upwardIn } from './circles.mjs'
 
 const root = join(import.meta.dirname, '../..')
 
@@ -25,3 +26,12 @@ for (const [name, uses, upwards] of trees) {
         .includes(`${upwards.from} -> ${upwards.to}`),
     ))
 }
+
+test('the back end includes only downwards in the table of ARCHITECTURE.md', () => {
+  const [table] = readFileSync(join(root, 'ARCHITECTURE.md'), 'utf8').split('| in `frontend/src` |')
+  const order = [...table.matchAll(/^\| `(\w+)` \|/gm)].map(([, folder]) => folder)
+  const folders = readdirSync(join(root, 'src'), { withFileTypes: true }).filter(entry => entry.isDirectory())
+  assert.deepEqual(order.toSorted(), folders.map(({ name }) => name).toSorted())
+  const [, uses, upwards] = trees[0]
+  assert.deepEqual(upwardIn([...uses, upwards], order), [upwards])
+})
