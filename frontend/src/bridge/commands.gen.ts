@@ -1951,6 +1951,7 @@ export interface ReencryptEntryInput {
   entryType?: string | null
   newEntryId: string
   idMappings?: Record<string, string> | null
+  onlyMappedIds?: boolean
   newTitle?: string | null
   prefixWithCopy?: boolean
   copyTitleStyle?: 'copyOf' | 'copySuffix' | 'keep' | null

@@ -6,6 +6,7 @@
 #include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
+#include "vault/entries/references.h"
 
 #include <array>
 #include <fmt/format.h>
@@ -121,20 +122,19 @@ std::optional<WipedString> open_team_entry(const BackupEntryInput& entry, const 
     return as_payload(team_keys.decrypt_for_team(*entry.teamId, std::move(*parts), entry.payloadAad));
 }
 
-// A team's record can sign in only with entries of its team. After the import its copy is the user's own and
-// could use any entry, and a teammate may have written the id of one of the user's own passwords into it.
-// False for a payload that isn't JSON.
-bool drop_sign_in_of_others(WipedString& payload, const Selection& selection, std::string_view team_id) {
+// A team's record can use only entries of its team. After the import its copy is the user's own and could use
+// any entry, and a teammate may have written the id of one of the user's own passwords into it. Fails if the
+// record is no JSON.
+bool drop_entries_of_others(WipedString& payload, const Selection& selection, std::string_view team_id) {
     auto record = json::parse(payload.view());
-    if (!record || !record->object())
-        return record.has_value();
-    bool has_changed = false;
-    for (const auto& [member, kind] : {std::pair("sshKeyId", kinds::key), std::pair("fido2KeyId", kinds::key),
-                                       std::pair("identityId", kinds::identity)})
-        if (const auto id = json::text_member(*record, member);
-            id && !selection.has_in_team(team_id, kind, *id))
-            has_changed |= record->object()->erase(member);
-    if (has_changed) {
+    if (!record)
+        return false;
+    const auto in_team = [&](const Reference& reference, const json::Value& id) {
+        const auto* text = id.text();
+        const bool is_there = text && selection.has_in_team(team_id, reference.kind, text->view());
+        return is_there ? std::optional(id) : std::nullopt;
+    };
+    if (record->object() && place_references(*record->object(), in_team)) {
         record->sort();
         payload = json::write_secret(*record);
     }
@@ -177,6 +177,57 @@ BackupEntry entry_of(const BackupEntryInput& input, WipedString payload) {
     return entry;
 }
 
+// Why the document lacks an entry.
+enum class Lacking : std::uint8_t { left_to_its_team, unreadable, fingerprint_of_no_host };
+
+Result<BackupEntry, Lacking> open_entry(const BackupEntryInput& entry, const Selection& selection,
+                                        const TeamKeyManager& team_keys, crypto::KeyView dek,
+                                        bool fingerprints_of_hosts_only) {
+    if (!selection.is_exportable(entry))
+        return Fail(Lacking::left_to_its_team);
+    auto payload = entry.teamId ? open_team_entry(entry, team_keys) : open_personal(entry, dek);
+    // A teammate can write what nobody can read. That must not keep the user's own entries from being backed
+    // up or restored.
+    if (entry.teamId && !(payload && drop_entries_of_others(*payload, selection, *entry.teamId))) {
+        log::warn("[VaultBackup] {} of a team can't be read", entry.id);
+        return Fail(Lacking::left_to_its_team);
+    }
+    if (!payload) {
+        log::warn("[VaultBackup] {} can't be read", entry.id);
+        return Fail(Lacking::unreadable);
+    }
+    if (const auto identity_id = selection.override_of(entry))
+        sign_in_with(*payload, *identity_id);
+    if (fingerprints_of_hosts_only && entry.kind == kinds::fingerprint &&
+        !selection.has_host_of(payload->view()))
+        return Fail(Lacking::fingerprint_of_no_host);
+    auto copy = entry_of(entry, std::move(*payload));
+    if (entry.teamId)
+        leave_folder_of_others(copy, selection);
+    return copy;
+}
+
+// Adds what entries name by their ids: the workspaces and the teams that they come from.
+void add_origins(BackupDocument& document, const BackupContents& contents, const Selection& selection) {
+    std::unordered_set<std::string_view> workspaces;
+    std::set<std::string> teams;
+    for (const auto& entry : document.entries) {
+        if (entry.teamId)
+            teams.insert(*entry.teamId);
+        if (entry.personalWorkspaceId)
+            workspaces.insert(*entry.personalWorkspaceId);
+    }
+    std::vector<BackupEntry> named;
+    for (const auto& workspace : contents.workspaces.value)
+        if (workspaces.contains(workspace.id))
+            named.push_back({.id = workspace.id,
+                             .kind = std::string(kinds::workspace),
+                             .payload = json::write_secret(json::Object{{"name", workspace.name}})});
+    std::ranges::move(named, std::back_inserter(document.entries));
+    for (const auto& id : teams)
+        document.teams.push_back({id, selection.team_name(id)});
+}
+
 // The room to reserve for the document's text: each time the text outgrew its room, all of it would be copied
 // and wiped. An encrypted payload is Base64, a third longer than the plaintext, which leaves room for
 // escapes.
@@ -208,54 +259,23 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
     BackupDocument document{.exportedAt = exported_at};
     document.entries.reserve(contents.entries.size() + contents.workspaces.value.size());
     WrittenDocument written;
-    std::unordered_set<std::string_view> used_workspaces;
-    std::set<std::string_view> used_teams;
     std::size_t left_out = 0;
     for (const auto& entry : contents.entries) {
         if (!kinds::is_record(entry.kind))
             return Fail("Unknown entry kind: " + entry.kind);
-        if (!selection.is_exportable(entry)) {
-            ++left_out;
-            continue;
-        }
-        auto payload = entry.teamId ? open_team_entry(entry, team_keys) : open_personal(entry, dek);
-        // A teammate can write what nobody can read. That must not keep the user's own entries from being
-        // backed up or restored.
-        if (entry.teamId && !(payload && drop_sign_in_of_others(*payload, selection, *entry.teamId))) {
-            log::warn("[VaultBackup] {} of a team can't be read", entry.id);
-            ++left_out;
-            continue;
-        }
-        if (!payload) {
-            log::warn("[VaultBackup] {} can't be read", entry.id);
+        auto opened = open_entry(entry, selection, team_keys, dek, contents.fingerprintsOfHostsOnly.value);
+        if (opened)
+            document.entries.push_back(std::move(*opened));
+        else if (opened.error() == Lacking::unreadable)
             written.unreadable.push_back(entry.id);
-            continue;
-        }
-        if (const auto identity_id = selection.override_of(entry))
-            sign_in_with(*payload, *identity_id);
-        if (contents.fingerprintsOfHostsOnly && entry.kind == kinds::fingerprint &&
-            !selection.has_host_of(payload->view()))
-            continue;
-        auto& copy = document.entries.emplace_back(entry_of(entry, std::move(*payload)));
-        if (entry.teamId) {
-            leave_folder_of_others(copy, selection);
-            used_teams.insert(*entry.teamId);
-        } else if (entry.personalWorkspaceId) {
-            used_workspaces.insert(*entry.personalWorkspaceId);
-        }
+        else if (opened.error() == Lacking::left_to_its_team)
+            ++left_out;
     }
 
     written.count = document.entries.size();
     if (written.count == 0 && !written.unreadable.empty())
         return Fail("None of the entries could be read");
-    for (const auto& workspace : contents.workspaces.value)
-        if (used_workspaces.contains(workspace.id))
-            document.entries.push_back(
-                {.id = workspace.id,
-                 .kind = std::string(kinds::workspace),
-                 .payload = json::write_secret(json::Object{{"name", workspace.name}})});
-    for (const auto id : used_teams)
-        document.teams.push_back({std::string(id), selection.team_name(id)});
+    add_origins(document, contents, selection);
     if (left_out > 0)
         log::info("[VaultBackup] {} team entries left out: their team keeps them", left_out);
     written.text.reserve(room_for(contents));

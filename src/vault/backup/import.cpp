@@ -8,6 +8,9 @@
 #include "utils/json_members.h"
 #include "utils/text.h"
 #include "vault/backup/file.h"
+#include "vault/entries/references.h"
+
+#include <map>
 
 namespace velith::vault::backup {
 
@@ -45,33 +48,27 @@ Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     return std::move(*document);
 }
 
-void rewrite_references(json::Object& payload, const NewIds& ids, const NewIds& host_ids) {
-    for (const auto* key : {"sshKeyId", "identityId", "fido2KeyId"}) {
-        auto* reference = payload.find(key);
-        if (!reference || reference->is_null())
-            continue;
-        if (const auto id = ids.find(json::text_of(reference)))
-            *reference = *id;
-        else
-            payload.erase(key);
-    }
+// The new ids of a document's entries.
+struct Places {
+    NewIds logins; // keys and identities
+    NewIds hosts;
+    std::map<std::string, NewIds> hosts_of_teams;
 
-    auto* route = payload.find("jumpHostIds");
-    if (!route || route->is_null())
-        return;
-    // A jump host that the file lacks stays named. It may still be in the vault, as one of a team's is. If it
-    // isn't, the host can't be reached: without the jump host, its password would go to whatever has its
-    // address here.
-    json::Array hops;
-    if (const auto* old_hops = route->array())
-        for (const auto& hop : *old_hops)
-            if (const auto id = json::text_of(&hop))
-                hops.emplace_back(host_ids.find(id).value_or(*id));
-    if (hops.empty())
-        payload.erase("jumpHostIds");
-    else
-        *route = std::move(hops);
-}
+    // What the reference of an entry becomes, by the rule at `place_references`.
+    std::optional<json::Value> of(const BackupEntry& entry, const Reference& reference,
+                                  const json::Value& id) const {
+        const auto old = json::text_of(&id);
+        if (reference.kind != kinds::host)
+            return logins.find(old);
+        if (entry.teamId) {
+            const auto of_team = hosts_of_teams.find(*entry.teamId);
+            return of_team == hosts_of_teams.end() ? std::nullopt : of_team->second.find(old);
+        }
+        // The user's own host may use a jump host that the file lacks: a team's, which is still in the vault.
+        const auto known = hosts.find(old);
+        return known ? known : old;
+    }
+};
 
 std::string label_of(const json::Value& payload) {
     return json::text_member(payload, payload.find("label") ? "label" : "name").value_or("");
@@ -105,8 +102,7 @@ reseal_document(const key_manager::KeyManager& account, std::string_view user_id
     const auto document = TRY(read_document(plaintext));
 
     std::vector<std::pair<const BackupEntry*, std::string>> items;
-    NewIds item_ids;
-    NewIds host_ids;
+    Places places;
     for (const auto& entry : document.entries) {
         if (!kinds::is_item(entry.kind))
             continue;
@@ -117,10 +113,13 @@ reseal_document(const key_manager::KeyManager& account, std::string_view user_id
         const bool is_still_there = present.contains(entry.id);
         const auto& id = is_still_there ? entry.id : new_id;
         // Nothing signs in with a host. What a file calls so may be an identity here.
-        if (entry.kind == kinds::host)
-            host_ids.add(entry.id, id);
-        else if (!is_still_there || !knows_secrets || knows_secrets(entry))
-            item_ids.add(entry.id, id);
+        if (entry.kind == kinds::host) {
+            places.hosts.add(entry.id, id);
+            if (entry.teamId)
+                places.hosts_of_teams[*entry.teamId].add(entry.id, id);
+        } else if (!is_still_there || !knows_secrets || knows_secrets(entry)) {
+            places.logins.add(entry.id, id);
+        }
     }
     auto plan = TRY(plan_folders(document, present));
 
@@ -130,7 +129,9 @@ reseal_document(const key_manager::KeyManager& account, std::string_view user_id
         if (!payload)
             return Fail(damaged);
         if (auto* members = payload->object())
-            rewrite_references(*members, item_ids, host_ids);
+            place_references(*members, [&](const Reference& reference, const json::Value& id) {
+                return places.of(*entry, reference, id);
+            });
         payload->sort();
         ImportedItem item{.id = id,
                           .kind = entry->kind,
@@ -152,7 +153,7 @@ reseal_document(const key_manager::KeyManager& account, std::string_view user_id
     }
     for (const auto& entry : document.entries)
         if (entry.kind == kinds::fingerprint && !entry.teamId && !present.contains(entry.id))
-            result.fingerprints.push_back(TRY(fingerprint_of(entry, host_ids)));
+            result.fingerprints.push_back(TRY(fingerprint_of(entry, places.hosts)));
     result.folders = std::move(plan.folders);
     return result;
 }

@@ -2,6 +2,7 @@
 
 #include "utils/json_members.h"
 #include "utils/log.h"
+#include "vault/entries/references.h"
 
 #include <algorithm>
 #include <fmt/core.h>
@@ -10,38 +11,18 @@ namespace velith::vault {
 
 namespace {
 
-using Texts = std::vector<std::string_view>;
-
-struct CredentialMembers {
-    HostCredential credential;
-    Texts members;
-    Texts auth_types; // that need the credential
-};
-
-const CredentialMembers& members_of(HostCredential credential) {
-    static const CredentialMembers all[] = {
-        {HostCredential::password, {"password", "passwordLength"}, {"password"}},
-        {HostCredential::key, {"sshKeyId", "fido2KeyId"}, {"publicKey", "fido2Key"}},
-        {HostCredential::identity, {"identityId"}, {"identity"}},
-    };
-    return *std::ranges::find(all, credential, &CredentialMembers::credential);
-}
-
-void map_ids(json::Object& payload, const std::map<std::string, std::string>& mappings) {
+// Ids without a mapping stay, unless only mapped ones may.
+void map_ids(json::Object& payload, const std::map<std::string, std::string>& mappings, bool keeps_others) {
     log::debug("[VaultManager] vm_reencrypt_entry: Applying {} ID mapping(s) to payload", mappings.size());
-    const auto map_id = [&](json::Value* id, std::string_view what) {
-        const auto old = json::text_of(id);
+    place_references(payload, [&](const Reference& reference, const json::Value& id) {
+        const auto old = json::text_of(&id);
         const auto mapped = old ? mappings.find(*old) : mappings.end();
         if (mapped == mappings.end())
-            return;
-        log::info("[VaultManager] vm_reencrypt_entry: Updating {} {} -> {}", what, *old, mapped->second);
-        *id = mapped->second;
-    };
-    for (const std::string_view member : {"sshKeyId", "fido2KeyId", "identityId"})
-        map_id(payload.find(member), member);
-    if (auto* hosts = payload.find("jumpHostIds"); hosts && hosts->array())
-        for (auto& host : *hosts->array())
-            map_id(&host, "jump host");
+            return keeps_others ? std::optional(id) : std::nullopt;
+        log::info("[VaultManager] vm_reencrypt_entry: Updating {} {} -> {}",
+                  reference.kind == "host" ? "jump host" : reference.member, *old, mapped->second);
+        return std::optional<json::Value>(mapped->second);
+    });
 }
 
 void set_title(json::Object& payload, const std::string& title) {
@@ -73,13 +54,15 @@ void title_as_copy(json::Object& payload, CopyTitleStyle style) {
 }
 
 void drop_credentials(json::Object& payload, const std::vector<HostCredential>& credentials) {
-    const auto auth_type = json::text_of(payload.find("authType"));
     for (const auto credential : credentials) {
-        const auto& [_, members, auth_types] = members_of(credential);
-        for (const auto member : members)
-            payload.erase(member);
-        if (auth_type && std::ranges::count(auth_types, *auth_type))
-            payload["authType"] = "none";
+        if (credential != HostCredential::password) {
+            drop_logins(payload, credential == HostCredential::key ? "ssh-key" : "identity");
+            continue;
+        }
+        payload.erase("password");
+        payload.erase("passwordLength");
+        if (auto* auth_type = payload.find("authType"); json::text_of(auth_type) == "password")
+            *auth_type = "none";
     }
     log::info("[VaultManager] vm_reencrypt_entry: Host arrives without {} credential kind(s)",
               credentials.size());
@@ -91,7 +74,8 @@ Result<std::optional<WipedString>, Refusal> adapt_payload(std::string_view text,
                                                           const ReencryptEntryInput& input) {
     const auto& credentials = input.dropHostCredentials.value;
     const bool drops_credentials = !credentials.empty() && input.entryType == "ssh-host";
-    const bool maps_ids = input.idMappings && !input.idMappings->empty();
+    const bool keeps_others = !input.onlyMappedIds.value;
+    const bool maps_ids = input.idMappings && !(input.idMappings->empty() && keeps_others);
     const auto style = input.copyTitleStyle   ? input.copyTitleStyle
                        : input.prefixWithCopy ? std::optional(CopyTitleStyle::copy_of)
                                               : std::nullopt;
@@ -108,7 +92,7 @@ Result<std::optional<WipedString>, Refusal> adapt_payload(std::string_view text,
         return std::nullopt;
     }
     if (maps_ids)
-        map_ids(*payload, *input.idMappings);
+        map_ids(*payload, *input.idMappings, keeps_others);
     if (input.newTitle)
         set_title(*payload, *input.newTitle);
     else if (style)

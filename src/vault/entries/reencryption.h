@@ -22,6 +22,7 @@ struct ReencryptEntryInput {
     std::optional<std::string> entryType; // "ssh-key", "identity" or "ssh-host"
     std::string newEntryId;
     std::optional<std::map<std::string, std::string>> idMappings; // of entries copied along, from old to new
+    json::Defaulted<bool> onlyMappedIds; // drops references that `idMappings` has no new id for
     std::optional<std::string> newTitle;
     json::Defaulted<bool> prefixWithCopy;
     std::optional<CopyTitleStyle> copyTitleStyle;
@@ -32,8 +33,8 @@ struct ReencryptEntryInput {
 };
 BOOST_DESCRIBE_STRUCT(ReencryptEntryInput, (),
                       (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, sourceTeamId,
-                       targetTeamId, sourceEntryId, entryType, newEntryId, idMappings, newTitle,
-                       prefixWithCopy, copyTitleStyle, dropHostCredentials, expectedUserId,
+                       targetTeamId, sourceEntryId, entryType, newEntryId, idMappings, onlyMappedIds,
+                       newTitle, prefixWithCopy, copyTitleStyle, dropHostCredentials, expectedUserId,
                        sourcePersonalWorkspaceId, targetPersonalWorkspaceId))
 
 // Seals a key, an identity or a host for another vault or workspace: to move it there, or to have a copy.

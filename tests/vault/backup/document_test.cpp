@@ -2,6 +2,7 @@
 #include "support/records.h"
 #include "support/vault_commands.h"
 #include "support/written_log.h"
+#include "utils/json_members.h"
 #include "vault/backup/document.h"
 
 namespace velith::vault::backup {
@@ -125,8 +126,8 @@ TEST_F(Document, LetsATeamsHostSignInWithTheUsersOwnIdentity) {
     EXPECT_EQ(found["no object"], "[]");
 }
 
-// After the import the copies are the user's own, and would sign in with whatever they name.
-TEST_F(Document, LetsATeamsEntriesNameOnlyKeysAndIdentitiesOfTheirTeam) {
+// After the import the copies are the user's own, and could use whatever they name.
+TEST_F(Document, LetsATeamsEntriesNameOnlyEntriesOfTheirTeam) {
     load_team_key("t1");
     load_team_key("t2");
     contents_.teams = {{"t1", "Ops", "viewer"}, {"t2", "Dev", "viewer"}};
@@ -136,6 +137,8 @@ TEST_F(Document, LetsATeamsEntriesNameOnlyKeysAndIdentitiesOfTheirTeam) {
     of_team("t1", "identity", "of t1", "{'sshKeyId':'my key'}");
     of_team("t1", "ssh-key", "mine"); // the id of the user's identity
     of_team("t1", "ssh-key", "key of t1");
+    of_team("t1", "host", "gate of t1");
+    own("host", "my gate");
     const std::pair<std::string, std::string> cases[] = {
         {"{'identityId':'mine'}", "{}"},
         {"{'identityId':'of t2','fido2KeyId':'my key'}", "{}"},
@@ -149,11 +152,18 @@ TEST_F(Document, LetsATeamsEntriesNameOnlyKeysAndIdentitiesOfTheirTeam) {
     for (const auto& [host, _] : cases)
         of_team("t1", "host", id_of(host), host);
     own("host", "own", cases[0].first);
+    of_team("t1", "host", "behind", "{'jumpHostIds':['gate of t1','my gate','key of t1']}");
     auto found = payloads();
     EXPECT_EQ(found["of t1"], "{}");
     EXPECT_EQ(found["own"], json_text(cases[0].first));
     for (const auto& [host, expected] : cases)
         EXPECT_EQ(found[id_of(host)], json_text(expected));
+    const auto behind = json::parse(found["behind"]).value();
+    const auto* route = behind.find("jumpHostIds")->array();
+    ASSERT_EQ(route->size(), 3u);
+    EXPECT_EQ(json::text_of(&route->at(0)), "gate of t1");
+    for (const auto* id : {&route->at(1), &route->at(2)})
+        EXPECT_FALSE(found.contains(json::text_of(id).value()));
 }
 
 TEST_F(Document, LeavesATeamsEntriesOnlyInFoldersOfTheirTeam) {

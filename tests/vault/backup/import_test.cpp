@@ -2,6 +2,7 @@
 #include "support/temporary_folder.h"
 #include "support/vault_commands.h"
 #include "utils/files.h"
+#include "utils/json_members.h"
 #include "utils/text.h"
 #include "vault/backup/commands.h"
 #include "vault/backup/file.h"
@@ -129,6 +130,24 @@ TEST_F(Import, RewritesReferencesOrDropsThem) {
     }
 }
 
+// Files that were made until 2026 can name one of the user's own hosts there.
+TEST_F(Import, LetsATeamsHostUseOnlyJumpHostsOfItsTeam) {
+    const std::string host = "{'jumpHostIds':['gate','own','elsewhere','gone']}";
+    BackupDocument document{.entries = {entry("host", "gate", "{}"), entry("host", "own", "{}"),
+                                        entry("host", "elsewhere", "{}"), entry("host", "h", host)}};
+    document.entries[0].teamId = document.entries[3].teamId = "t1";
+    document.entries[2].teamId = "t2";
+    const auto entries = reseal(document, "u1", {"own", "gone"}).value().entries;
+    const auto payload = json::parse(payload_of(entries[3])).value();
+    const auto route = json::texts_of(*payload.find("jumpHostIds")->array());
+    ASSERT_EQ(route.size(), 4u);
+    EXPECT_EQ(route[0], entries[0].id);
+    for (const std::string id : {"own", "gone"})
+        EXPECT_EQ(std::ranges::count(route, id), 0);
+    for (const auto& other : {entries[1], entries[2]})
+        EXPECT_EQ(std::ranges::count(route, other.id), 0);
+}
+
 TEST_F(Import, KeepsOnlyPlacesThatPagesReadExactly) {
     constexpr auto most = (std::int64_t{1} << 53) - 1;
     using Place = std::optional<std::int64_t>;
@@ -198,9 +217,9 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
 TEST_F(Import, GivesAPasswordOnlyToHostsOfAFileThatKnowsIt) {
     const auto epoch = account_.lock()->owner_epoch();
     const std::tuple<bool, std::string, std::string, std::string> cases[] = {
-        {false, "host", "secret", "{'authType':'identity'}"},
-        {false, "identity", "secret", "{'authType':'identity'}"},
-        {true, "identity", "guess", "{'authType':'identity'}"},
+        {false, "host", "secret", "{'authType':'none'}"},
+        {false, "identity", "secret", "{'authType':'none'}"},
+        {true, "identity", "guess", "{'authType':'none'}"},
         {true, "identity", "secret", "{'authType':'identity','identityId':'i'}"},
     };
     for (const auto& [is_loaded, kind, password, payload] : cases) {

@@ -1,6 +1,7 @@
 #include "vault/entries/copied_payload.h"
 
 #include <gtest/gtest.h>
+#include <regex>
 
 namespace velith::vault {
 namespace {
@@ -22,6 +23,11 @@ TEST(CopiedPayload, IsAsTheCopyIsWanted) {
         {host, R"("idMappings":{"k1":"k2","i2":"i3"})",
          R"({"authType":"publicKey","fido2KeyId":null,"identityId":"i1","jumpHostIds":["h1","k2",3],"name":"n",)"
          R"("password":"p","passwordLength":1,"sshKeyId":"k2"})"},
+        {host, R"("idMappings":{"i1":"i2","h1":"h2"},"onlyMappedIds":true)",
+         R"({"authType":"none","fido2KeyId":null,"identityId":"i2","jumpHostIds":["h2","<new>"],"name":"n",)"
+         R"("password":"p","passwordLength":1})"},
+        {R"({"label":"L","sshKeyId":"k1","username":"u"})", R"("idMappings":{},"onlyMappedIds":true)",
+         R"({"label":"L","username":"u"})"},
 
         {R"({"label":"L"})", R"("prefixWithCopy":true)", R"({"label":"Copy of L"})"},
         {R"({"label":"Copy of L"})", R"("copyTitleStyle":"copyOf")", R"({"label":"Copy of L"})"},
@@ -54,7 +60,9 @@ TEST(CopiedPayload, IsAsTheCopyIsWanted) {
             (members.empty() ? "" : "," + members) + "}");
         ASSERT_TRUE(input) << input.error();
         const auto adapted = adapt_payload(payload, *input);
-        EXPECT_EQ(adapted ? adapted->value_or("").reveal() : adapted.error().user_message(), copy)
+        const auto text = adapted ? adapted->value_or("").reveal() : adapted.error().user_message();
+        EXPECT_EQ(std::regex_replace(text, std::regex("[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}"), "<new>"),
+                  copy)
             << payload << " with " << members;
     }
 }

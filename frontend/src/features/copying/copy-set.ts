@@ -11,7 +11,7 @@ import { whyNotTakeFrom } from './rights'
 
 /** What changes in a record when it goes to the other vault. */
 export interface Adaptation {
-  /** For each id that the record names: the id that takes its place in the other vault. */
+  /** For each id that the record names: the id that takes its place in the other vault. Others don't go along. */
   idMappings: Map<string, string>
   /** A host that goes without its password, key or identity. */
   leavesSignIn?: boolean
@@ -41,17 +41,9 @@ export class CopySet {
   async addDependencies() {
     // The map grows while it is walked: what comes along has needs of its own.
     for (const [record, adaptation] of this.going)
-      Object.assign(
-        adaptation,
-        await (isEntry(record) ? this.#adaptEntry(record, adaptation) : this.#adaptHost(record, adaptation)),
-      )
+      if (isEntry(record)) await this.#adaptEntry(record, adaptation)
+      else Object.assign(adaptation, await this.#adaptHost(record, adaptation))
   }
-
-  /**
-   * Whether a team's record names a key or identity. If the team has no entry of that id, the other vault may have one,
-   * which the record must not begin to use there.
-   */
-  #namesOthers = (record: Stored) => Boolean(vaultOf(record) && signInIdOf(record))
 
   /**
    * Takes along what a record needs, unless the other vault has it. Gives its id there, or nothing when it can't come
@@ -71,13 +63,8 @@ export class CopySet {
 
   async #adaptHost(host: Host, adaptation: Adaptation): Promise<Partial<Adaptation>> {
     const { entries, logins } = this.known
-    for (const jumpHost of jumpHostsOf(host, this.known)) {
-      const isUsable = mayUse(host, jumpHost)
-      // The host may not use this jump host here. In the other vault it could, so the id is replaced by one that names
-      // nothing.
-      if (!isUsable) adaptation.idMappings.set(jumpHost.id, crypto.randomUUID())
-      if (!isUsable || !(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
-    }
+    for (const jumpHost of jumpHostsOf(host, this.known))
+      if (!mayUse(host, jumpHost) || !(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
     if (!this.wish.withSignIn) return { leavesSignIn: true }
 
     // A login that this device remembers for a team's host isn't given to another team. Nor does it take the place of a
@@ -86,7 +73,7 @@ export class CopySet {
       (vaultOf(host) && this.wish.to) || (this.newIds.get(host.id) === host.id && host.passwordLength)
     const remembered = staysRemembered ? undefined : logins.get(host.id)
     const signIn = remembered ? entries.get(remembered) : signInOf(host, this.known)
-    if (!signIn && !this.#namesOthers(host)) return {}
+    if (!signIn && !signInIdOf(host)) return {}
     const identityId = signIn && (await this.#bring(signIn, adaptation))
     if (!identityId) {
       this.withoutSignIn.add(host)
@@ -95,10 +82,8 @@ export class CopySet {
     return remembered ? { leavesSignIn: true, changes: { authType: 'identity', identityId } } : {}
   }
 
-  async #adaptEntry(entry: Entry, adaptation: Adaptation): Promise<Partial<Adaptation>> {
+  async #adaptEntry(entry: Entry, adaptation: Adaptation) {
     const key = signInOf(entry, this.known)
-    if (key ? await this.#bring(key, adaptation) : !this.#namesOthers(entry)) return {}
-    this.withoutSignIn.add(entry)
-    return { changes: { sshKeyId: null } }
+    if (key ? !(await this.#bring(key, adaptation)) : signInIdOf(entry)) this.withoutSignIn.add(entry)
   }
 }

@@ -90,19 +90,14 @@ const knownOf = (records: Records, more: Partial<Known>): Known => {
   }
 }
 
-/**
- * "+" is for what comes along. Of the ids that a record names there, the new ones stand as "new" and the old one, and
- * one that nothing has as "another".
- */
+/** "+" is for what comes along. Of the ids that a record names there, the new ones stand as "new" and the old one. */
 function told({ refusal, entries, emptied, remarks }: Plan): string[] {
   const copies = new Map(entries.flatMap(({ id, newId }) => (id === newId ? [] : [[newId, `new ${id}`]])))
   const lines = entries.map(({ id, newId, comesAlong, adaptation }) =>
     [
       `${comesAlong ? '+' : ''}${id}`,
       ...(id === newId ? ['moves'] : []),
-      ...[...(adaptation?.idMappings.values() ?? [])].map(
-        id => `with ${copies.get(id) ?? (/^[0-9a-f-]{36}$/.test(id) ? 'another' : id)}`,
-      ),
+      ...[...(adaptation?.idMappings.values() ?? [])].map(id => `with ${copies.get(id) ?? id}`),
       ...(adaptation?.leavesSignIn ? ['without sign-in'] : []),
       ...(adaptation?.changes ? [`changes ${Object.keys(adaptation.changes).join()}`] : []),
     ].join(', '),
@@ -286,7 +281,7 @@ const cases: Case[] = [
     ['web', 'db', 'mail', 'theirs'],
     {},
     [
-      '+me, changes sshKeyId',
+      '+me',
       'web, without sign-in',
       'db, with new me',
       'mail, with own@ops',
@@ -309,8 +304,8 @@ const cases: Case[] = [
     ['web@dev', 'db@dev', 'me@dev'],
     { to: null },
     [
-      'me@dev, changes sshKeyId',
-      'web@dev, with another, without sign-in',
+      'me@dev',
+      'web@dev, without sign-in',
       'db@dev, without sign-in',
       "web can't be reached there, since a jump host can't come along.",
       "db and web will ask for a login there, since their key or identity can't come along.",

@@ -129,6 +129,7 @@ async function sealAdapted(
   const sealed = await resealedFor(to, table, row, {
     newEntryId: newId,
     idMappings: Object.fromEntries(idMappings),
+    onlyMappedIds: true,
     dropHostCredentials: leavesSignIn ? ['password', 'key', 'identity'] : [],
   })
   if (!changes) return sealed

@@ -4,8 +4,7 @@ interface Kind {
   type: RecordType
   /** Its name in the queue of changes and among kept copies. */
   entityType: string
-  /** Its list in a server's snapshot, and its route there. */
-  list: string
+  /** Its route at a server. */
   route: string
   /** The columns that a server keeps for this kind, beside those that it keeps for all kinds. */
   columns: readonly string[]
@@ -16,35 +15,30 @@ export const kinds = {
   cache_encrypted_folder: {
     type: 'folder',
     entityType: 'folder',
-    list: 'folders',
     route: 'folders',
     columns: ['personalWorkspaceId', 'favorite', 'parentId', 'sortOrder'],
   },
   cache_encrypted_keys: {
     type: 'ssh-key',
     entityType: 'vault_key',
-    list: 'vaultKeys',
     route: 'vault/keys',
     columns: ['personalWorkspaceId', 'favorite', 'folder'],
   },
   cache_encrypted_identity: {
     type: 'identity',
     entityType: 'identity',
-    list: 'identities',
     route: 'vault/identities',
     columns: ['personalWorkspaceId', 'favorite', 'folder'],
   },
   cache_encrypted_host: {
     type: 'host',
     entityType: 'host',
-    list: 'hosts',
     route: 'hosts',
     columns: ['personalWorkspaceId', 'favorite', 'folderId', 'sortOrder'],
   },
   cache_encrypted_fingerprint: {
     type: 'fingerprint',
     entityType: 'fingerprint',
-    list: 'fingerprints',
     route: 'fingerprints',
     columns: ['hostnameHash'],
   },

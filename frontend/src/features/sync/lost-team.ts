@@ -1,7 +1,6 @@
 // When the account loses a team, it keeps the entries that the server hasn't taken there yet: what was moved there goes
 // back, and what was made there goes into the account's own vault.
-import { folderTable, hostTable, useHosts } from '../hosts/store'
-import type { Host } from '../hosts/types'
+import { folderTable, hostTable } from '../hosts/store'
 import { kinds, recordTables, type RecordTable } from '../records/kinds'
 import {
   eachOf,
@@ -10,12 +9,10 @@ import {
   overridesTable,
   query,
   resealedFor,
-  sealChanged,
   statement,
   type SealedRow,
   type Statement,
 } from '../records/records'
-import { useVault } from '../records/vault-store'
 import { removingLoginsOfCopies } from './followers'
 import { inspect, nameOf } from './kept-copies'
 import { takingBack } from './moves'
@@ -118,34 +115,17 @@ async function rescuing(
   idMappings: ReadonlyMap<string, string>,
 ): Promise<Statement[]> {
   const id = newIds.get(row.id)!
-  const { entries } = useVault.getState()
-  const host = useHosts.getState().hosts.get(row.id)
-  const { sshKeyId, fido2KeyId, identityId } = { ...host, ...entries.get(row.id) } as Partial<Host>
-  // Nor may a jump host be another than in the team. Its id is replaced by one that names nothing, and not left out:
-  // the host would be connected to directly.
-  const lostJumpHosts = (host?.jumpHostIds ?? []).flatMap(jumpHostId =>
-    idMappings.has(jumpHostId) ? [] : [[jumpHostId, crypto.randomUUID()] as const],
-  )
-  // In the team the record could use only the team's entries, and in one's own vault it mustn't begin to use others: it
-  // may be a duplicate of a teammate's record that names somebody's own password.
-  const losesSignIn = [sshKeyId, fido2KeyId, identityId].some(named => named && !idMappings.has(named))
   const sealed = await resealedFor(null, table, row, {
     newEntryId: id,
-    idMappings: Object.fromEntries([...idMappings, ...lostJumpHosts]),
-    dropHostCredentials: host && losesSignIn ? ['key', 'identity'] : [],
+    idMappings: Object.fromEntries(idMappings),
+    onlyMappedIds: true,
   })
-  const place = { id, teamId: null, personalWorkspaceId: run.userId }
   return [
-    inserting(
-      table,
-      id,
-      !host && losesSignIn ? await sealChanged(table, { ...place, ...sealed }, { sshKeyId: null }) : sealed,
-      {
-        teamId: null,
-        ...(table === hostTable && { folderId: newIds.get(row.folderId ?? '') ?? null }),
-        ...(table === folderTable && { parentId: newIds.get(row.parentId ?? '') ?? null }),
-      },
-    ),
+    inserting(table, id, sealed, {
+      teamId: null,
+      ...(table === hostTable && { folderId: newIds.get(row.folderId ?? '') ?? null }),
+      ...(table === folderTable && { parentId: newIds.get(row.parentId ?? '') ?? null }),
+    }),
     statement(
       `UPDATE ${overridesTable} SET "hostId" = ?3 WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?2 AND NOT EXISTS
        (SELECT 1 FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?3)`,
