@@ -97,7 +97,7 @@ test('the last account takes old copies of the cache along, and another one can 
   await window.click('link', 'Restore a backup')
   await window.sees('First make the vault that it goes into.')
   await create('New')
-  await window.sees('Brings the entries of an velith backup into your personal workspace')
+  await window.sees('Brings the entries of a velith backup into your personal workspace')
   await restart()
   await window.sees('No hosts yet')
   assert.deepEqual(await names(), ['New'])

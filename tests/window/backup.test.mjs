@@ -96,7 +96,7 @@ async function importFile(path, secret = password) {
   await window.click('button', 'Import…')
   await focusIsOn(window, 'Choose file…')
   press('Return')
-  await chooseFile('Choose an velith backup', path)
+  await chooseFile('Choose a velith backup', path)
   await answer(window, 'Backup password', secret)
 }
 
@@ -242,7 +242,7 @@ test('a busy dialog can be closed, and a double Enter exports once', async () =>
   await window.sees('The last one is in ~/Downloads')
   await window.click('button', 'Import…')
   await window.click('button', 'Choose file…')
-  await chooseFile('Choose an velith backup', name) // it begins in that folder
+  await chooseFile('Choose a velith backup', name) // it begins in that folder
   await focusIsOn(window, 'Backup password')
   press('Escape')
 })
@@ -305,6 +305,7 @@ test('on a new computer the password alone brings everything back', async () => 
   press('Return')
   await window.sees('4 entries imported')
   await dialogsAre(1)
+  await window.sees('Last backup ') // all that is here is in that file, so nobody is warned that it isn't
   press('Escape')
   await dialogsAre(0)
 
@@ -323,12 +324,14 @@ test('on a new computer the password alone brings everything back', async () => 
   await connected
 })
 
-test('the same file again adds its entries again, but no second fingerprint', async () => {
+test('the same file again brings nothing, or copies in the same folders', async () => {
   await openSection()
   await importFile(exported)
+  await window.sees('Nothing is missing')
+  await window.click('switch', 'Also copies of the 4 entries that you still have')
   await window.click('button', 'Import 4 entries')
   await dialogsAre(1)
-  assert.deepEqual(await counts(), [4, 2, 2, 4, 2])
+  assert.deepEqual(await counts(), [4, 2, 2, 2, 2])
 
   // Today's name is taken, and tomorrow's in case that this runs over midnight.
   const tomorrow = new Date(Date.now() + 86_400_000)
@@ -342,22 +345,21 @@ test('the same file again adds its entries again, but no second fingerprint', as
   await window.sees(' (2).velith-vault”.')
 })
 
-test('a deleted host comes back alone, with the identity that is still there', async () => {
-  const [{ id }] = await rows('cache_encrypted_host WHERE "favorite" = 1')
-  await window.query(`DELETE FROM cache_encrypted_host WHERE "id" = '${id}' RETURNING "id"`)
+test('deleted hosts come back alone, with the identity that is still there', async () => {
+  await window.query('DELETE FROM cache_encrypted_host WHERE "favorite" = 1 RETURNING "id"')
   await importFile(`${home}/Downloads/${newest()}`)
-  await window.sees('Also copies of the 7 entries that you still have')
-  await window.click('button', 'Import 1 entry')
-  await window.sees('1 entry imported')
+  await window.sees('Also copies of the 6 entries that you still have')
+  await window.click('button', 'Import 2 entries')
+  await window.sees('2 entries imported')
   await dialogsAre(1)
-  assert.deepEqual(await counts(), [4, 2, 2, 4, 2])
+  assert.deepEqual(await counts(), [4, 2, 2, 2, 2])
 })
 
 test('a lock during an import asks first, and what is stored by then is told as imported', async () => {
   const hostCount = async () => (await rows('cache_encrypted_host')).length
   const before = await hostCount()
   await importFile(`${home}/Downloads/${newest()}`)
-  await window.click('switch', 'Also copies of the 7 entries that you still have')
+  await window.click('switch', 'Also copies of the 8 entries that you still have')
   await window.find('button', 'Import 8 entries')
   // What reads the new rows has to wait, as for a large import.
   await window.run(() => {

@@ -175,7 +175,7 @@ test('a restore that finds the disk full stores nothing, and the next one reache
   await focusIsOn(a, 'Choose file…')
   press('Return')
   const downloads = `${process.env.HOME}/Downloads`
-  await chooseFile('Choose an velith backup', `${downloads}/${readdirSync(downloads)[0]}`)
+  await chooseFile('Choose a velith backup', `${downloads}/${readdirSync(downloads)[0]}`)
   await answer(a, 'Backup password', password)
   await a.click('switch', 'Also copies of the 60 entries that you still have')
   await a.find('button', 'Import 60 entries')

@@ -748,6 +748,7 @@ export interface BackupImportInput {
   password: string
   personalWorkspaceId: string
   presentIds?: string[]
+  presentFolders?: PresentFolder[]
 }
 
 export interface BackupImportResult {
@@ -1913,6 +1914,12 @@ export interface PlaceBeside {
 
 export interface PlaceBySwap {
   target: string
+}
+
+export interface PresentFolder {
+  id: string
+  name: string
+  parentId?: string | null
 }
 
 export interface PromiseBroken {

@@ -43,10 +43,11 @@ struct BackupImportInput {
     std::string path;
     SecureString password;
     std::string personalWorkspaceId;
-    json::Defaulted<std::vector<std::string>> presentIds; // of all records that the page has
+    json::Defaulted<std::vector<std::string>> presentIds; // of all records that the page can read
+    json::Defaulted<std::vector<PresentFolder>> presentFolders;
 };
 BOOST_DESCRIBE_STRUCT(BackupImportInput, (),
-                      (expectedUserId, path, password, personalWorkspaceId, presentIds))
+                      (expectedUserId, path, password, personalWorkspaceId, presentIds, presentFolders))
 
 struct BackupStatus {
     std::optional<std::int64_t> lastBackupAt;
@@ -99,22 +100,17 @@ Result<BackupExportResult, Refusal> vault_backup_export(const App& app, KeyManag
     return result;
 }
 
-Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account, VaultManagerState& vault,
-                                                        BackupImportInput input) {
-    const auto knows_secrets = [&](const BackupEntry& entry) {
-        const auto entries = vault.lock();
-        const auto* present = entries->find(entry.id);
-        if (!present) // it may not be loaded yet
-            return false;
-        const auto* identity = std::get_if<Identity>(&present->entry);
-        const auto payload = json::parse(entry.payload.view()).value_or(json::Value());
-        return !identity || !identity->password ||
-               json::text_member<SecureString>(payload, "password") == identity->password;
-    };
+Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account,
+                                                        hosts::HostManagerState& host_records,
+                                                        VaultManagerState& vault, BackupImportInput input) {
     const auto plaintext = TRY(open_backup(input.path, std::move(input.password)));
-    auto result = TRY(
-        reseal_document(*account.lock(), input.expectedUserId, as_text(plaintext), input.personalWorkspaceId,
-                        {input.presentIds.value.begin(), input.presentIds.value.end()}, knows_secrets));
+    Present present;
+    {
+        const auto hosts = host_records.lock();
+        present = {input.presentIds.value, std::move(input.presentFolders.value), *hosts, *vault.lock()};
+    }
+    auto result = TRY(reseal_document(*account.lock(), input.expectedUserId, as_text(plaintext),
+                                      input.personalWorkspaceId, present));
     log::info("[VaultBackup] import: {} entries, {} folders, {} fingerprints", result.entries.size(),
               result.folders.size(), result.fingerprints.size());
     return result;

@@ -21,7 +21,7 @@ using PublicKey = std::array<std::uint8_t, 32>;
 
 constexpr std::uint32_t written_version = 2;
 constexpr std::size_t least_password_length = 8;
-constexpr char not_a_backup[] = "This is not an velith backup";
+constexpr char not_a_backup[] = "This is not a velith backup";
 constexpr char unknown_encryption[] = "This backup uses an unknown encryption";
 constexpr char not_authentic[] = "Wrong password, or the backup was changed";
 

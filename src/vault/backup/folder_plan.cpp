@@ -18,8 +18,7 @@ std::optional<std::string> name_of(const BackupEntry& entry) {
 // Folders name each other by their places in the list of all folders.
 struct Node {
     const BackupEntry* entry;
-    bool is_still_there;
-    std::optional<std::string> new_id;
+    std::string new_id;
     std::optional<std::size_t> parent;
     std::vector<std::size_t> children;
     bool is_placed = false;
@@ -27,15 +26,13 @@ struct Node {
 
 // A parent from another team or workspace doesn't count. If two folders have the parent's id, the later one
 // is the parent.
-std::vector<Node> folder_nodes(const BackupDocument& document, const PresentIds& present) {
+std::vector<Node> folder_nodes(const BackupDocument& document) {
     std::vector<Node> nodes;
     std::unordered_map<std::string_view, std::size_t> places;
     for (const auto& entry : document.entries)
         if (entry.kind == kinds::folder) {
             places[entry.id] = nodes.size();
-            auto& node = nodes.emplace_back(&entry, present.contains(entry.id), id::generate());
-            if (node.is_still_there)
-                node.new_id = entry.teamId ? std::nullopt : std::optional(entry.id);
+            nodes.emplace_back(&entry);
         }
     for (std::size_t place = 0; place < nodes.size(); ++place) {
         const auto& entry = *nodes[place].entry;
@@ -81,7 +78,9 @@ Scope Scope::of(const BackupEntry& entry) {
     return {entry.teamId.has_value(), entry.teamId ? entry.teamId : entry.personalWorkspaceId};
 }
 
-FolderPlan::FolderPlan(const BackupDocument& document) {
+FolderPlan::FolderPlan(const BackupDocument& document, const Present& present) {
+    for (const auto& folder : present.folders())
+        present_[{folder.parentId, folder.name}] = folder.id;
     for (const auto& team : document.teams)
         names_[{true, team.id}] = team.name;
     std::set<Scope> workspaces;
@@ -97,10 +96,17 @@ FolderPlan::FolderPlan(const BackupDocument& document) {
 std::optional<std::string> FolderPlan::place(const Scope& scope,
                                              const std::optional<std::string>& reference) {
     if (const auto known = reference ? folder_ids_.find(*reference) : folder_ids_.end();
-        known != folder_ids_.end() && known->second)
+        known != folder_ids_.end())
         return known->second;
     const auto of_scope = root(scope);
     return of_scope ? of_scope : reference;
+}
+
+std::string FolderPlan::add(ImportedFolder folder) {
+    if (const auto found = present_.find({folder.parentId, folder.name}); found != present_.end())
+        return found->second;
+    folder.id = id::generate();
+    return folders.emplace_back(std::move(folder)).id;
 }
 
 std::optional<std::string> FolderPlan::root(const Scope& scope) {
@@ -112,31 +118,34 @@ std::optional<std::string> FolderPlan::root(const Scope& scope) {
         const auto name = known != names_.end() ? known->second
                           : scope.is_team       ? "a team"
                                                 : "Personal workspace";
-        root->second = id::generate();
-        folders.push_back({root->second, scope.is_team ? "From " + name : name});
+        root->second = add({.name = scope.is_team ? "From " + name : name});
     }
     return root->second;
 }
 
-Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const PresentIds& present) {
-    FolderPlan plan(document);
-    auto nodes = folder_nodes(document, present);
-    for (const auto& node : nodes)
-        plan.folder_ids_[node.entry->id] = node.new_id;
+Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const Present& present) {
+    FolderPlan plan(document, present);
+    auto nodes = folder_nodes(document);
     for (const auto place : parents_first(nodes)) {
-        const auto& node = nodes[place];
+        auto& node = nodes[place];
         const auto& entry = *node.entry;
         auto name = name_of(entry);
         if (!name)
             return Fail(backup_file::damaged);
-        if (node.is_still_there)
+        // The copies of a team's entries can't lie in the team's own folder.
+        if (!entry.teamId && present.has_id(entry.id)) {
+            node.new_id = entry.id;
             continue;
-        auto parent_id = node.parent ? nodes[*node.parent].new_id : std::nullopt;
-        if (!parent_id)
-            parent_id = plan.root(Scope::of(entry));
-        plan.folders.push_back(
-            {*node.new_id, std::move(*name), std::move(parent_id), entry.favorite, entry.sortOrder});
+        }
+        auto parent_id =
+            node.parent ? std::optional(nodes[*node.parent].new_id) : plan.root(Scope::of(entry));
+        node.new_id = plan.add({.name = std::move(*name),
+                                .parentId = std::move(parent_id),
+                                .favorite = entry.favorite,
+                                .sortOrder = entry.sortOrder});
     }
+    for (const auto& node : nodes)
+        plan.folder_ids_[node.entry->id] = node.new_id;
     return plan;
 }
 

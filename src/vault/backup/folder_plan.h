@@ -1,10 +1,8 @@
 #pragma once
 
-#include "vault/backup/document.h"
+#include "vault/backup/present.h"
 
 #include <map>
-#include <unordered_map>
-#include <unordered_set>
 
 namespace velith::vault::backup {
 
@@ -16,9 +14,6 @@ struct ImportedFolder {
     std::optional<std::int64_t> sortOrder;
 };
 BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder))
-
-// The records that the vault has when a backup is imported.
-using PresentIds = std::unordered_set<std::string>;
 
 // Where an entry of a document belonged: to a team, or to a personal workspace, whose id may be missing.
 struct Scope {
@@ -42,23 +37,26 @@ class FolderPlan {
     std::vector<ImportedFolder> folders; // every parent before its children
 
   private:
-    friend Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document,
-                                                    const PresentIds& present);
+    friend Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const Present& present);
 
-    explicit FolderPlan(const BackupDocument& document);
+    FolderPlan(const BackupDocument& document, const Present& present);
+
+    // Gives the id of the folder of that name in that place, which the vault may have already.
+    std::string add(ImportedFolder folder);
 
     // The scope's root folder, made when it is first asked for. Teams have one, and workspaces with an
     // id if the document has several workspaces. Nothing for any other scope.
     std::optional<std::string> root(const Scope& scope);
 
-    // Old to new. Nothing for a team's folder that is still there: a copy of the team's entry can't lie in
-    // it.
-    std::unordered_map<std::string, std::optional<std::string>> folder_ids_;
+    using Place = std::pair<std::optional<std::string>, std::string>; // the parent's id, and the name
+
+    std::map<Place, std::string> present_;
+    std::unordered_map<std::string, std::string> folder_ids_; // from old to new
     std::map<Scope, std::string> roots_;
     std::map<Scope, std::string> names_; // of teams and workspaces
     bool several_workspaces_ = false;
 };
 
-Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const PresentIds& present);
+Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const Present& present);
 
 } // namespace velith::vault::backup

@@ -10,27 +10,11 @@
 #include "vault/backup/file.h"
 #include "vault/entries/references.h"
 
-#include <map>
-
 namespace velith::vault::backup {
 
 namespace {
 
 using backup_file::damaged;
-
-// Of two records with one id, references mean the later one.
-class NewIds {
-  public:
-    void add(const std::string& old_id, const std::string& new_id) { ids_[old_id] = new_id; }
-
-    std::optional<std::string> find(const std::optional<std::string>& old_id) const {
-        const auto found = old_id ? ids_.find(*old_id) : ids_.end();
-        return found == ids_.end() ? std::nullopt : std::optional(found->second);
-    }
-
-  private:
-    std::unordered_map<std::string, std::string> ids_;
-};
 
 Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     auto document = json::read<BackupDocument>(plaintext);
@@ -48,39 +32,112 @@ Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     return std::move(*document);
 }
 
-// The new ids of a document's entries.
-struct Places {
-    NewIds logins; // keys and identities
-    NewIds hosts;
-    std::map<std::string, NewIds> hosts_of_teams;
+using Ids = std::unordered_map<std::string, std::string>; // from old to new
 
-    // What the reference of an entry becomes, by the rule at `place_references`.
-    std::optional<json::Value> of(const BackupEntry& entry, const Reference& reference,
-                                  const json::Value& id) const {
+std::optional<std::string> find_in(const Ids& ids, const std::optional<std::string>& old_id) {
+    const auto found = old_id ? ids.find(*old_id) : ids.end();
+    return found == ids.end() ? std::nullopt : std::optional(found->second);
+}
+
+// A key, an identity or a host of the document.
+struct Item {
+    const BackupEntry* entry;
+    std::string new_id;
+    bool is_same_there; // the vault has it, and references lead there
+};
+
+class Items {
+  public:
+    Items(const BackupDocument& document, const Present& present) : present_(present) {
+        const auto same = present.same_as_in(document);
+        for (const auto& entry : document.entries) {
+            // Such entries of teams are in files from before they were left out of backups.
+            if (!kinds::is_item(entry.kind) || (entry.teamId && !json::parse(entry.payload.view())))
+                continue;
+            const auto there = find_in(same, entry.id);
+            const auto& item = all.emplace_back(&entry, id::generate(), there.has_value());
+            const auto& id = there ? *there : item.new_id;
+            // Nothing signs in with a host. What a file calls so may be an identity here. Of two entries with
+            // one id, references mean the later one.
+            (entry.kind == kinds::host ? hosts : logins_)[entry.id] = id;
+            if (entry.kind == kinds::host && entry.teamId)
+                hosts_of_teams_[*entry.teamId][entry.id] = id;
+        }
+    }
+
+    // Whether somebody who wants only what is missing can do without the item. The vault may have the same
+    // identity or key with another secret by now. Then the earlier one is missing if something that comes
+    // back signs in with it, so ask about hosts first, then about identities, then about keys.
+    bool is_still_there(const Item& item) const {
+        return item.is_same_there || (present_.has_id(item.entry->id) && !needed_.contains(item.entry->id));
+    }
+
+    // What the reference of an item becomes, by the rule at `place_references`.
+    std::optional<json::Value> place(const Item& item, const Reference& reference, const json::Value& id) {
         const auto old = json::text_of(&id);
-        if (reference.kind != kinds::host)
-            return logins.find(old);
-        if (entry.teamId) {
-            const auto of_team = hosts_of_teams.find(*entry.teamId);
-            return of_team == hosts_of_teams.end() ? std::nullopt : of_team->second.find(old);
+        if (reference.kind != kinds::host) {
+            if (old && !is_still_there(item))
+                needed_.insert(*old);
+            return find_in(logins_, old);
+        }
+        if (const auto& team_id = item.entry->teamId) {
+            const auto of_team = hosts_of_teams_.find(*team_id);
+            return of_team == hosts_of_teams_.end() ? std::nullopt : find_in(of_team->second, old);
         }
         // The user's own host may use a jump host that the file lacks: a team's, which is still in the vault.
-        const auto known = hosts.find(old);
+        const auto known = find_in(hosts, old);
         return known ? known : old;
     }
+
+    std::vector<Item> all; // in the document's order
+    Ids hosts;
+
+  private:
+    const Present& present_;
+    Ids logins_; // keys and identities
+    std::unordered_map<std::string, Ids> hosts_of_teams_;
+    std::unordered_set<std::string> needed_;
 };
 
 std::string label_of(const json::Value& payload) {
     return json::text_member(payload, payload.find("label") ? "label" : "name").value_or("");
 }
 
-Result<ImportedFingerprint, Refusal> fingerprint_of(const BackupEntry& entry, const NewIds& host_ids) {
+Result<ImportedFingerprint, Refusal> fingerprint_of(const BackupEntry& entry, const Ids& host_ids) {
     const auto record = fingerprints::parse_fingerprint_payload(entry.payload.view());
     if (!record)
         return Fail(damaged);
     return ImportedFingerprint{
         record->hostname, record->port,     record->fingerprint, record->algorithm,
-        record->hostName, record->username, record->hostKeyType, host_ids.find(record->hostEntryId)};
+        record->hostName, record->username, record->hostKeyType, find_in(host_ids, record->hostEntryId)};
+}
+
+Result<ImportedEntry, Refusal> reseal(const Item& item, Items& items, FolderPlan& plan,
+                                      const key_manager::KeyManager& account,
+                                      const std::string& workspace_id) {
+    const auto& entry = *item.entry;
+    auto payload = json::parse(entry.payload.view());
+    if (!payload)
+        return Fail(damaged);
+    if (auto* members = payload->object())
+        place_references(*members, [&](const Reference& reference, const json::Value& id) {
+            return items.place(item, reference, id);
+        });
+    payload->sort();
+    ImportedItem imported{.id = item.new_id,
+                          .kind = entry.kind,
+                          .favorite = entry.favorite,
+                          .sortOrder = entry.sortOrder,
+                          .label = label_of(*payload),
+                          .fromTeam = entry.teamId.has_value(),
+                          .isStillThere = items.is_still_there(item)};
+    if (entry.kind == kinds::host)
+        imported.folderId = plan.place(Scope::of(entry), entry.folderId);
+    else
+        imported.folder = plan.place(Scope::of(entry), entry.folder);
+    auto sealed = TRY(key_manager::create_vault_entry_with(
+        account, SecureString(json::write_secret(*payload).view()), item.new_id, workspace_id));
+    return ImportedEntry{std::move(imported), std::move(sealed)};
 }
 
 } // namespace
@@ -88,72 +145,29 @@ Result<ImportedFingerprint, Refusal> fingerprint_of(const BackupEntry& entry, co
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password) {
     const auto content = read_regular_file(path, backup_file::most_file_bytes);
     if (!content && content.error().reason == UnreadFile::Reason::too_large)
-        return Fail("This file is too large to be an velith backup");
+        return Fail("This file is too large to be a velith backup");
     if (!content || !text::is_utf8(content->view()))
         return Fail("The backup file could not be read");
     return backup_file::open(content->view(), password);
 }
 
-Result<BackupImportResult, Refusal>
-reseal_document(const key_manager::KeyManager& account, std::string_view user_id, std::string_view plaintext,
-                const std::string& workspace_id, const PresentIds& present,
-                const std::function<bool(const BackupEntry&)>& knows_secrets) {
+Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
+                                                    std::string_view user_id, std::string_view plaintext,
+                                                    const std::string& workspace_id, const Present& present) {
     TRY(account.require_user(user_id));
     const auto document = TRY(read_document(plaintext));
-
-    std::vector<std::pair<const BackupEntry*, std::string>> items;
-    Places places;
-    for (const auto& entry : document.entries) {
-        if (!kinds::is_item(entry.kind))
-            continue;
-        // Such entries of teams are in files from before they were left out of backups.
-        if (entry.teamId && !json::parse(entry.payload.view()))
-            continue;
-        const auto& new_id = items.emplace_back(&entry, id::generate()).second;
-        const bool is_still_there = present.contains(entry.id);
-        const auto& id = is_still_there ? entry.id : new_id;
-        // Nothing signs in with a host. What a file calls so may be an identity here.
-        if (entry.kind == kinds::host) {
-            places.hosts.add(entry.id, id);
-            if (entry.teamId)
-                places.hosts_of_teams[*entry.teamId].add(entry.id, id);
-        } else if (!is_still_there || !knows_secrets || knows_secrets(entry)) {
-            places.logins.add(entry.id, id);
-        }
-    }
+    Items items(document, present);
     auto plan = TRY(plan_folders(document, present));
 
     BackupImportResult result{.exportedAt = document.exportedAt};
-    for (const auto& [entry, id] : items) {
-        auto payload = json::parse(entry->payload.view());
-        if (!payload)
-            return Fail(damaged);
-        if (auto* members = payload->object())
-            place_references(*members, [&](const Reference& reference, const json::Value& id) {
-                return places.of(*entry, reference, id);
-            });
-        payload->sort();
-        ImportedItem item{.id = id,
-                          .kind = entry->kind,
-                          .favorite = entry->favorite,
-                          .sortOrder = entry->sortOrder,
-                          .label = label_of(*payload),
-                          .fromTeam = entry->teamId.has_value(),
-                          .isStillThere = present.contains(entry->id)};
-        // Usually nobody wants a second copy of what is still there, so it must not make a folder for its
-        // scope.
-        const auto scope = item.isStillThere ? Scope() : Scope::of(*entry);
-        if (entry->kind == kinds::host)
-            item.folderId = plan.place(scope, entry->folderId);
-        else
-            item.folder = plan.place(scope, entry->folder);
-        auto sealed = TRY(key_manager::create_vault_entry_with(
-            account, SecureString(json::write_secret(*payload).view()), id, workspace_id));
-        result.entries.push_back({std::move(item), std::move(sealed)});
-    }
+    result.entries.resize(items.all.size());
+    for (const auto kind : {kinds::host, kinds::identity, kinds::key})
+        for (std::size_t i = 0; i < items.all.size(); ++i)
+            if (const auto& item = items.all[i]; item.entry->kind == kind)
+                result.entries[i] = TRY(reseal(item, items, plan, account, workspace_id));
     for (const auto& entry : document.entries)
-        if (entry.kind == kinds::fingerprint && !entry.teamId && !present.contains(entry.id))
-            result.fingerprints.push_back(TRY(fingerprint_of(entry, places.hosts)));
+        if (entry.kind == kinds::fingerprint && !entry.teamId && !present.has_id(entry.id))
+            result.fingerprints.push_back(TRY(fingerprint_of(entry, items.hosts)));
     result.folders = std::move(plan.folders);
     return result;
 }

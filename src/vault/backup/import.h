@@ -3,7 +3,6 @@
 #include "vault/backup/folder_plan.h"
 
 #include <filesystem>
-#include <functional>
 
 // An import stores nothing: it answers with new records for the page to store beside those it has. Records
 // that the vault still has are marked, so that somebody who has deleted one entry gets this one back and no
@@ -19,7 +18,7 @@ struct ImportedItem {
     std::optional<std::int64_t> sortOrder;
     std::string label;
     bool fromTeam = false;
-    bool isStillThere = false; // the vault has the entry of which this is an earlier state
+    bool isStillThere = false; // the vault has it, or a later state of it that serves as well
 };
 BOOST_DESCRIBE_STRUCT(ImportedItem, (),
                       (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam, isStillThere))
@@ -52,15 +51,13 @@ BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fin
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password);
 
 // Gives every record a new id and seals it for the account. References between records get the new ids, or
-// stay where they lead to a record that the vault has still. Those to records that the document lacks are
-// dropped, unless they name a jump host. An empty workspace id binds the records to none.
+// lead to the same record in the vault. Those to records that the document lacks are dropped, unless they
+// name a jump host. An empty workspace id binds the records to none.
 //
-// `knows_secrets` says whether the file holds the password of an identity that the vault still has.
-// References to any other identity there are dropped: whoever made the file could have written its id into a
-// host of theirs, which would then get that password.
-Result<BackupImportResult, Refusal>
-reseal_document(const key_manager::KeyManager& account, std::string_view user_id, std::string_view plaintext,
-                const std::string& workspace_id, const PresentIds& present = {},
-                const std::function<bool(const BackupEntry&)>& knows_secrets = {});
+// An identity in the vault is used only if the file holds its password too: whoever made the file could have
+// written the identity's id into a host of theirs, which would then get the password.
+Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
+                                                    std::string_view user_id, std::string_view plaintext,
+                                                    const std::string& workspace_id, const Present& present);
 
 } // namespace velith::vault::backup

@@ -20,7 +20,7 @@ using test::outcome;
 constexpr crypto::Argon2Params low_cost{8192, 1, 1};
 const SecureString password("correct horse");
 const crypto::SecureBytes auth_secret(Bytes(32, 7));
-const std::string no_backup = "This is not an velith backup";
+const std::string no_backup = "This is not a velith backup";
 const std::string unknown = "This backup uses an unknown encryption";
 const std::string unsupported = "This backup has unsupported encryption parameters";
 const std::string changed = "Wrong password, or the backup was changed";

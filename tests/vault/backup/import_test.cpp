@@ -1,3 +1,4 @@
+#include "hosts/payload.h"
 #include "sample.h"
 #include "support/temporary_folder.h"
 #include "support/vault_commands.h"
@@ -36,8 +37,37 @@ class Import : public test::VaultCommandsTest {
 
     Result<BackupImportResult, Refusal> reseal(const BackupDocument& document,
                                                const std::string& workspace = "u1",
-                                               const PresentIds& present = {}) {
-        return reseal_document(*account_.lock(), "u1", json::to_text(document), workspace, present);
+                                               const std::vector<std::string>& present = {}) {
+        const Present found(present, folders_, *hosts_.lock(), *vault_.lock());
+        return reseal_document(*account_.lock(), "u1", json::to_text(document), workspace, found);
+    }
+
+    // Puts what is missing into the vault, as the page does. Gives the ids of all that is there then.
+    std::vector<std::string> store(const BackupImportResult& result) {
+        std::vector<std::string> ids;
+        for (const auto& folder : result.folders) {
+            folders_.push_back({folder.id, folder.name, folder.parentId});
+            ids.push_back(folder.id);
+        }
+        for (const auto& entry : result.entries) {
+            ids.push_back(entry.id);
+            const auto payload = payload_of(entry);
+            if (entry.kind == "host") {
+                const auto hosts = hosts_.lock();
+                hosts
+                    ->load_host_for_owner(hosts->owner_epoch(), entry.id,
+                                          hosts::parse_ssh_host_payload(payload).value())
+                    .value();
+            } else {
+                load(entry.id, parse_vault_payload(payload).value());
+            }
+        }
+        return ids;
+    }
+
+    void load(const std::string& id, DecryptedVaultEntry entry) {
+        const auto vault = vault_.lock();
+        vault->load_entry_for_owner(vault->owner_epoch(), {}, id, std::move(entry)).value();
     }
 
     // As the vault opens it.
@@ -56,6 +86,8 @@ class Import : public test::VaultCommandsTest {
 
     support::TemporaryFolder folder_;
     VaultManagerState& vault_ = manage<VaultManagerState>(key_manager::ResetStep::vault);
+    hosts::HostManagerState& hosts_ = manage<hosts::HostManagerState>(key_manager::ResetStep::hosts);
+    std::vector<PresentFolder> folders_;
 };
 
 TEST_F(Import, BringsInAFileOfOtherLibraries) {
@@ -96,9 +128,9 @@ TEST_F(Import, ReadsOnlyRegularFilesUpToItsLimit) {
         EXPECT_EQ(import_file(path), R"("The backup file could not be read")") << path;
 
     resize_file(folder_ / "sample", backup_file::most_file_bytes);
-    EXPECT_EQ(import_file(folder_ / "sample"), R"("This is not an velith backup")");
+    EXPECT_EQ(import_file(folder_ / "sample"), R"("This is not a velith backup")");
     resize_file(folder_ / "sample", backup_file::most_file_bytes + 1);
-    EXPECT_EQ(import_file(folder_ / "sample"), R"("This file is too large to be an velith backup")");
+    EXPECT_EQ(import_file(folder_ / "sample"), R"("This file is too large to be a velith backup")");
 }
 
 TEST_F(Import, RewritesReferencesOrDropsThem) {
@@ -181,13 +213,18 @@ TEST_F(Import, TakesPersonalFingerprintsAndCopiesOfATeamsEntries) {
     EXPECT_EQ(result.fingerprints[1].hostEntryId, std::nullopt);
 }
 
+const std::string identity_with =
+    "{'type':'identity','label':'ops','username':'root','createdAt':1,'password':";
+
 TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
     const std::string login = "{'authType':'identity','identityId':'i','jumpHostIds':['gate'],'name':'n'}";
-    BackupDocument document{.entries = {entry("folder", "f", "{'name':'F'}"), entry("identity", "i", "{}"),
+    BackupDocument document{.entries = {entry("folder", "f", "{'name':'F'}"),
+                                        entry("identity", "i", identity_with + "'p'}"),
                                         entry("host", "gate", login), entry("host", "lost", login),
                                         entry("fingerprint", "p", "{}"), entry("folder", "t", "{'name':'T'}"),
                                         entry("host", "of team", "{}"), entry("host", "lost of team", "{}")},
                             .teams = {{"t1", "Ops"}}};
+    load("i", Identity{.username = "root", .password = SecureString("p")});
     for (auto* host : {&document.entries[2], &document.entries[3]})
         host->folderId = "f";
     for (auto* of_team : {&document.entries[5], &document.entries[6], &document.entries[7]})
@@ -196,39 +233,84 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
         host->folderId = "t";
 
     const auto result = reseal(document, "u1", {"f", "i", "gate", "p", "t", "of team"}).value();
-    ASSERT_EQ(result.folders.size(), 1u);
-    EXPECT_EQ(result.folders[0].name, "From Ops");
+    ASSERT_EQ(result.folders.size(), 2u);
+    const auto &root = result.folders[0], &copied = result.folders[1];
+    EXPECT_EQ(std::tie(root.name, copied.name, copied.parentId), std::tuple("From Ops", "T", root.id));
     EXPECT_TRUE(result.fingerprints.empty());
     std::string missing;
     for (const auto& item : result.entries)
         missing += item.isStillThere ? '-' : '+';
     EXPECT_EQ(missing, "--+-+");
-    const auto &copy = result.entries[1], &lost = result.entries[2], &of_team = result.entries[4];
+    const auto &copy = result.entries[1], &lost = result.entries[2];
     EXPECT_NE(copy.id, "gate");
     EXPECT_EQ(std::tie(copy.folderId, lost.folderId), std::tuple("f", "f"));
-    EXPECT_EQ(of_team.folderId, result.folders[0].id);
+    for (const auto* of_team : {&result.entries[3], &result.entries[4]})
+        EXPECT_EQ(of_team->folderId, copied.id);
     EXPECT_EQ(payload_of(lost), json_text(login));
-    EXPECT_TRUE(reseal(document, "u1", {"f", "i", "gate", "lost", "p", "t", "of team", "lost of team"})
-                    .value()
-                    .folders.empty());
 }
 
-// Whoever made the file may know the identity's id, and not its password.
+// On another computer, all entries have got new ids.
+TEST_F(Import, KnowsWhatAnEarlierImportHasBrought) {
+    const auto key = [](const std::string& secret) {
+        return "{'type':'ssh-key','label':'k','keyType':'ed25519','publicKey':'','createdAt':1,'privateKey':"
+               "'" +
+               secret + "'}";
+    };
+    const auto host = [](const std::string& name, const std::string& more) {
+        return "{'name':'" + name + "','host':'a','port':22,'username':'root','createdAt':1," + more + "}";
+    };
+    BackupDocument document{
+        .entries = {entry("host", "web",
+                          host("web", "'authType':'identity','identityId':'i','jumpHostIds':['gate']")),
+                    entry("identity", "i", identity_with + "null,'sshKeyId':'k'}"),
+                    entry("ssh-key", "k", key("1")),
+                    entry("host", "gate", host("gate", "'authType':'publicKey','sshKeyId':'k'")),
+                    entry("folder", "inner", "{'name':'Inner'}"), entry("folder", "lab", "{'name':'Lab'}")},
+        .teams = {{"t1", "Ops"}}};
+    document.entries[4].parentId = "lab";
+    document.entries[0].folderId = "inner";
+    document.entries[3].teamId.emplace("t1");
+    const auto ids = store(reseal(document).value());
+
+    const auto missing = [&] {
+        const auto result = reseal(document, "u1", ids).value();
+        std::string names;
+        for (const auto& folder : result.folders)
+            names += folder.name + " ";
+        for (const auto& item : result.entries)
+            names += item.isStillThere ? "" : item.kind + " ";
+        return names;
+    };
+    EXPECT_EQ(missing(), "");
+    const std::tuple<std::size_t, std::string, std::string> changes[] = {
+        {0, host("web", "'authType':'none'"), "host "},
+        {0, host("other", "'authType':'none','jumpHostIds':['gate']"), "host "},
+        {1, identity_with + "'p','sshKeyId':'k'}", "identity "},
+        {1, identity_with + "null}", "identity "},
+        {2, key("2"), "identity ssh-key "},
+        {4, "{'name':'Other'}", "Other "},
+    };
+    for (const auto& [place, payload, lacking] : changes) {
+        const auto before = std::exchange(document.entries[place].payload, WipedString(json_text(payload)));
+        EXPECT_EQ(missing(), lacking) << payload;
+        document.entries[place].payload = before;
+    }
+}
+
+// Whoever made the file may know the identity's id, and not its password. The host then gets the identity
+// that is in the file ("@").
 TEST_F(Import, GivesAPasswordOnlyToHostsOfAFileThatKnowsIt) {
-    const auto epoch = account_.lock()->owner_epoch();
     const std::tuple<bool, std::string, std::string, std::string> cases[] = {
         {false, "host", "secret", "{'authType':'none'}"},
-        {false, "identity", "secret", "{'authType':'none'}"},
-        {true, "identity", "guess", "{'authType':'none'}"},
+        {false, "identity", "secret", "{'authType':'identity','identityId':'@'}"},
+        {true, "identity", "former", "{'authType':'identity','identityId':'@'}"},
         {true, "identity", "secret", "{'authType':'identity','identityId':'i'}"},
     };
-    for (const auto& [is_loaded, kind, password, payload] : cases) {
+    for (auto [is_loaded, kind, password, payload] : cases) {
         if (is_loaded)
-            vault_.lock()
-                ->load_entry_for_owner(epoch, {}, "i", Identity{.password = SecureString("secret")})
-                .value();
+            load("i", Identity{.username = "root", .password = SecureString("secret")});
         const BackupDocument document{
-            .entries = {entry(kind, "i", "{'password':'" + password + "'}"),
+            .entries = {entry(kind, "i", identity_with + "'" + password + "'}"),
                         entry("host", "h", "{'authType':'identity','identityId':'i'}")}};
         const auto file = backup_file::seal_with_password(as_bytes(json::to_text(document)),
                                                           SecureString("correct horse"), {8192, 1, 1});
@@ -237,8 +319,27 @@ TEST_F(Import, GivesAPasswordOnlyToHostsOfAFileThatKnowsIt) {
             call("vault_backup_import",
                  json_text("{'input':{'expectedUserId':'u1','path':'" + std::string(folder_ / "made") +
                            "','password':'correct horse','personalWorkspaceId':'u1','presentIds':['i']}}"));
-        EXPECT_EQ(payload_of(json::read<BackupImportResult>(answer).value().entries[1]), json_text(payload));
+        const auto entries = json::read<BackupImportResult>(answer).value().entries;
+        const auto at = payload.find('@');
+        EXPECT_EQ(entries[0].isStillThere, at == payload.npos);
+        if (at != payload.npos)
+            payload.replace(at, 1, entries[0].id);
+        EXPECT_EQ(payload_of(entries[1]), json_text(payload));
     }
+}
+
+TEST_F(Import, BringsAnIdentitysFormerPasswordOnlyToHostsThatComeBack) {
+    const std::string login = "{'authType':'identity','identityId':'i'}";
+    const BackupDocument document{
+        .entries = {entry("identity", "i", identity_with + "'former'}"), entry("host", "h", login)}};
+    load("i", Identity{.username = "root", .password = SecureString("new")});
+    EXPECT_TRUE(reseal(document, "u1", {"i", "h"}).value().entries[0].isStillThere);
+    const auto once = reseal(document, "u1", {"i"}).value().entries;
+    EXPECT_FALSE(once[0].isStillThere);
+    load("second", parse_vault_payload(payload_of(once[0])).value());
+    const auto again = reseal(document, "u1", {"i", "second"}).value().entries;
+    EXPECT_TRUE(again[0].isStillThere);
+    EXPECT_EQ(payload_of(again[1]), json_text("{'authType':'identity','identityId':'second'}"));
 }
 
 TEST_F(Import, RefusesADocumentAsAWhole) {
@@ -258,7 +359,7 @@ TEST_F(Import, RefusesADocumentAsAWhole) {
     EXPECT_EQ(outcome(reseal({.entries = {good}}, "a b")), "Invalid personal workspace id");
     EXPECT_EQ(outcome(reseal({.entries = std::vector(10'001, good)})),
               "A backup holds at most 10000 entries");
-    EXPECT_EQ(outcome(reseal_document(*account_.lock(), "u1", R"({"entries":[]})", "")),
+    EXPECT_EQ(outcome(reseal_document(*account_.lock(), "u1", R"({"entries":[]})", "", {})),
               backup_file::damaged);
 }
 

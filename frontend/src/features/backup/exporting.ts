@@ -8,7 +8,7 @@ import { clearFailure } from './last-failure'
 import { tellSaved } from './missing'
 import type { Passwords } from './password-fields'
 import { clearReminder } from './reminder'
-import { isOpen, refreshStatus } from './status'
+import { isOpen, noteBackup, refreshStatus } from './status'
 import { noteExport } from './export-folder'
 import { backupFiles, entries } from './words'
 
@@ -80,7 +80,5 @@ function noteSaved({ userId, count, exportedAt, unreadable }: SealedBackup, path
   clearFailure()
   if (exportedAt === undefined) return refreshStatus(userId)
   clearReminder()
-  callCommand('vault_backup_saved', { expectedUserId: userId, exportedAt, unreadable })
-    .catch(failure => console.error('[Backup] Could not note the backup:', failure))
-    .finally(() => refreshStatus(userId))
+  void noteBackup(userId, exportedAt, unreadable)
 }

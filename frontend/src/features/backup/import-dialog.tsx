@@ -11,7 +11,7 @@ import { counted, listed } from '@/ui/words'
 
 import { useServerStore } from '../account/server-stores'
 import { openUserId } from '../account/store'
-import { openBackup, storeImport, type OpenedBackup } from './importing'
+import { chosenFrom, openBackup, storeImport, type OpenedBackup } from './importing'
 import { clearFailure } from './last-failure'
 import { PathField } from './path'
 import { useBackupStatus } from './status'
@@ -24,9 +24,8 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const [password, setPassword] = useState('')
   const [whole, setWhole] = useState<OpenedBackup>()
   const [wantsCopies, setWantsCopies] = useState(false)
-  const missing = whole?.entries.filter(entry => !entry.isStillThere) ?? []
-  const kept = (whole?.entries.length ?? 0) - missing.length
-  const opened = whole && { ...whole, entries: wantsCopies ? whole.entries : missing }
+  const kept = whole?.entries.filter(({ isStillThere }) => isStillThere).length ?? 0
+  const opened = whole && chosenFrom(whole, wantsCopies)
   const [wantsSync, setWantsSync] = useState(true)
   const syncs = wantsSync && opened?.canSync === true
   const passwordField = useRef<HTMLInputElement>(null)
@@ -35,7 +34,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const choose = async () => {
     const defaultPath = exportFolder(account.userId) ?? useBackupStatus.getState().status?.autoFolder ?? home
     const chosen = await callCommand('plugin:dialog|open', {
-      options: { title: 'Choose an velith backup', filters: backupFiles, defaultPath },
+      options: { title: 'Choose a velith backup', filters: backupFiles, defaultPath },
     })
     if (typeof chosen !== 'string') return
     setPath(chosen)
@@ -67,7 +66,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
       open
       onOpenChange={onClose}
       title="Import a backup"
-      description="Brings the entries of an velith backup into your personal workspace: one you exported, or one the automatic backup wrote."
+      description="Brings the entries of a velith backup into your personal workspace: one you exported, or one the automatic backup wrote."
       error={error}
       onSubmit={() => run(opened ? () => store(opened) : open)}
       buttons={

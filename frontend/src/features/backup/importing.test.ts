@@ -6,7 +6,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { useAccount, type Account } from '../account/store'
 import type { Statement } from '../records/records'
 import { isWorking } from '../records/work'
-import { storeImport, type OpenedBackup } from './importing'
+import { chosenFrom, storeImport, type OpenedBackup } from './importing'
 
 const opened = {
   userId: 'u1',
@@ -65,6 +65,25 @@ test('an import is one batch, in folders of its workspace, with one fingerprint 
       { id: 'first' },
     ],
   ])
+})
+
+test.each([
+  [false, 'outer, inner'],
+  [true, 'outer, inner, team'],
+])('only the folders come in in which something chosen lies (with copies: %s)', (wantsCopies, folders) => {
+  const whole = {
+    folders: [['outer'], ['inner', 'outer'], ['team'], ['empty']].map(([id, parentId]) => ({ id, parentId })),
+    entries: [
+      { folderId: 'inner', isStillThere: false },
+      { folder: 'present', isStillThere: false },
+      { folderId: 'team', isStillThere: true },
+    ],
+  } as unknown as OpenedBackup
+  expect(
+    chosenFrom(whole, wantsCopies)
+      .folders.map(({ id }) => id)
+      .join(', '),
+  ).toBe(folders)
 })
 
 test('a restart for an update waits until the import is stored', async () => {

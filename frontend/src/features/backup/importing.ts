@@ -2,7 +2,8 @@ import { callCommand } from '@/bridge'
 import type { BackupImportResult } from '@/bridge/commands.gen'
 
 import { openUserId } from '../account/store'
-import { addingNew, loadFingerprints } from '../fingerprints/store'
+import { ownOf } from '../account/team-store'
+import { addingNew, loadFingerprints, nameOf, useFingerprints } from '../fingerprints/store'
 import { folderTable, hostTable, loadHosts, useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { recordTables } from '../records/kinds'
@@ -10,7 +11,8 @@ import { batch, eachOf, inserting, query, requireAccount, seal, sourceOf } from 
 import type { SealedRow, SyncMode } from '../records/records'
 import { loadVault, useVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
-import { currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
+import { countEntries, currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
+import { noteBackup } from './status'
 
 /** The records of a file, with new ids and sealed for this account and workspace. None is stored yet. */
 export interface OpenedBackup extends BackupImportResult {
@@ -32,14 +34,45 @@ const unreadableIds = () =>
     ),
   )
 
+const foldersIn = async (userId: string, workspaceId: string) => {
+  const own = await query<SealedRow>(
+    `SELECT "id", "parentId", "personalWorkspaceId" FROM ${folderTable} WHERE "cacheOwnerUserId" = ?1 AND "teamId" IS NULL`,
+    [userId],
+  )
+  return own.filter(row => workspaceOf(row, userId) === workspaceId)
+}
+
 export async function openBackup(userId: string, path: string, password: string): Promise<OpenedBackup> {
   const workspaceId = currentWorkspaceId(userId)
   const present = await query<{ id: string }>(allIds, [userId])
   const unreadable = unreadableIds()
   const presentIds = present.flatMap(({ id }) => (unreadable.has(id) ? [] : id))
-  const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId, presentIds }
-  const result = await callCommand('vault_backup_import', { input })
-  return { ...result, userId, workspaceId, canSync: !(await keepsAllOnDevice(userId)) }
+  const { folders } = useHosts.getState()
+  const presentFolders = (await foldersIn(userId, workspaceId)).flatMap(({ id, parentId }) => {
+    const name = folders.get(id)?.name
+    return name === undefined ? [] : { id, name, parentId }
+  })
+  const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId }
+  const result = await callCommand('vault_backup_import', { input: { ...input, presentIds, presentFolders } })
+  const trusted = new Set(ownOf(useFingerprints.getState().fingerprints.values(), null).map(nameOf))
+  return {
+    ...result,
+    fingerprints: result.fingerprints.filter(key => !trusted.has(nameOf(key))),
+    userId,
+    workspaceId,
+    canSync: !(await keepsAllOnDevice(userId)),
+  }
+}
+
+/** What comes in: only what is missing, or copies of all entries, with the folders in which they lie. */
+export function chosenFrom(whole: OpenedBackup, wantsCopies: boolean): OpenedBackup {
+  const entries = whole.entries.filter(({ isStillThere }) => wantsCopies || !isStillThere)
+  const unused = new Map(whole.folders.map(folder => [folder.id, folder]))
+  for (const { folder, folderId } of entries) {
+    let id = folderId ?? folder
+    for (let found; id && (found = unused.get(id)); id = found.parentId) unused.delete(id)
+  }
+  return { ...whole, entries, folders: whole.folders.filter(({ id }) => !unused.has(id)) }
 }
 
 /** Stores the whole backup or nothing of it. */
@@ -51,11 +84,7 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
   const checkAccount = () => requireAccount(userId, 'the import')
 
   checkAccount()
-  const own = await query<SealedRow>(
-    `SELECT * FROM ${folderTable} WHERE "cacheOwnerUserId" = ?1 AND "teamId" IS NULL`,
-    [userId],
-  )
-  const present = own.filter(row => workspaceOf(row, userId) === workspaceId)
+  const present = await foldersIn(userId, workspaceId)
   const folderIds = new Set([...present, ...folders].map(({ id }) => id))
   const known = (id?: string | null) => (id && folderIds.has(id) ? id : null)
 
@@ -66,6 +95,8 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
   })
   checkAccount()
   const fingerprints = await addingNew(opened.fingerprints, syncMode)
+
+  const wasEmpty = (await countEntries(userId)).all === 0
 
   checkAccount()
   const place = ({ favorite }: { favorite: boolean }) => ({
@@ -100,6 +131,9 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
     ),
     ...fingerprints,
   ])
+
+  // All that this vault has now is in the file as well.
+  if (wasEmpty) void noteBackup(userId, opened.exportedAt, [])
 
   // The rows are stored. An account change from here on isn't told as a failure: the person would import them again.
   for (const load of [loadVault, loadHosts, loadFingerprints]) if (openUserId() === userId) await load()

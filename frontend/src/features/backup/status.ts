@@ -35,3 +35,9 @@ export function ageOf(time: number | null | undefined): number {
   const now = Date.now()
   return time == null || time > now ? Infinity : now - time
 }
+
+/** Notes a backup that has all of the account's entries, those apart that couldn't be read. */
+export const noteBackup = (expectedUserId: string, exportedAt: number, unreadable: string[]) =>
+  callCommand('vault_backup_saved', { expectedUserId, exportedAt, unreadable })
+    .catch(failure => console.error('[Backup] Could not note the backup:', failure))
+    .finally(() => refreshStatus(expectedUserId))

@@ -69,7 +69,8 @@ const shownOf = (info: FingerprintInfo): FingerprintInfo => ({
 })
 
 /** By address, and then by port. */
-export const nameOf = ({ hostname, port }: FingerprintInfo) => `${hostname} ${port}`
+export const nameOf = ({ hostname, port }: Pick<FingerprintInfo, 'hostname' | 'port'>) =>
+  `${hostname} ${port}`
 
 /** Opens the records with these ids, or all. */
 const openRecords = (ids?: readonly string[]) =>

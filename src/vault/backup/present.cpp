@@ -1,0 +1,113 @@
+#include "vault/backup/present.h"
+
+#include "crypto/primitives.h"
+#include "hosts/payload.h"
+#include "utils/random.h"
+
+namespace velith::vault::backup {
+
+namespace {
+
+std::string digest_of(std::initializer_list<std::string_view> members) {
+    static const auto key = random::os_random<32>();
+    std::string digest;
+    for (const auto member : members)
+        digest += as_text(crypto::hmac_sha256(key, as_bytes(member)));
+    return digest;
+}
+
+std::string_view view_of(const std::optional<SecureString>& secret) {
+    return secret ? secret->view() : std::string_view();
+}
+
+Likeness likeness_of(const SshKey& key) {
+    const auto secret = digest_of({view_of(key.private_key), key.key_handle.value_or("")});
+    return {secret, secret, {}};
+}
+
+Likeness likeness_of(const Identity& identity) {
+    Likeness likeness{.itself = digest_of({identity.username, view_of(identity.password)})};
+    if (identity.ssh_key_id)
+        likeness.named.push_back(*identity.ssh_key_id);
+    return likeness;
+}
+
+Likeness likeness_of(const hosts::DecryptedSshHost& host) {
+    const auto machine = digest_of({host.host, std::to_string(host.port), host.username});
+    return {digest_of({host.name}) + machine, machine, host.jumpHostIds};
+}
+
+Likeness likeness_of(const DecryptedVaultEntry& entry) {
+    return std::visit([](const auto& one) { return likeness_of(one); }, entry);
+}
+
+std::optional<Likeness> likeness_of(const BackupEntry& entry) {
+    const auto likeness = [](const auto& parsed) {
+        return parsed ? std::optional(likeness_of(*parsed)) : std::nullopt;
+    };
+    const auto payload = entry.payload.view();
+    if (entry.kind == kinds::host)
+        return likeness(hosts::parse_ssh_host_payload(payload));
+    const auto value = json::parse(payload).value_or(json::Value());
+    return likeness(entry.kind == kinds::key ? parse_ssh_key_payload(value) : parse_identity_payload(value));
+}
+
+const Likeness* find_in(const Likenesses& entries, const std::string& id) {
+    const auto found = entries.find(id);
+    return found == entries.end() ? nullptr : &found->second;
+}
+
+// The likeness together with that of the named entries. Those that a backup lacks may be in the vault.
+std::string whole(const Likeness& likeness, const Likenesses& beside, const Likenesses& elsewhere = {}) {
+    std::string text = likeness.itself;
+    for (const auto& id : likeness.named) {
+        const auto* named = find_in(beside, id);
+        if (!named)
+            named = find_in(elsewhere, id);
+        text += named ? named->as_named : id;
+    }
+    return text;
+}
+
+} // namespace
+
+Present::Present(const std::vector<std::string>& ids, std::vector<PresentFolder> folders,
+                 const hosts::HostManager& hosts, const VaultManager& vault)
+    : ids_(ids.begin(), ids.end()), folders_(std::move(folders)) {
+    std::vector<std::string> own;
+    const auto add = [&](const std::string& id, Likeness likeness,
+                         const std::optional<std::string>& team_id) {
+        entries_[id] = std::move(likeness);
+        if (!team_id)
+            own.push_back(id);
+    };
+    for (const auto& id : ids)
+        if (const auto* entry = vault.find(id))
+            add(id, likeness_of(entry->entry), entry->scope);
+        else if (const auto host = hosts.hosts().find(id); host != hosts.hosts().end())
+            add(id, likeness_of(host->second), host->second.teamId);
+    for (const auto& id : own)
+        own_[whole(entries_.at(id), entries_)] = id;
+}
+
+std::unordered_map<std::string, std::string> Present::same_as_in(const BackupDocument& document) const {
+    Likenesses likenesses;
+    for (const auto& entry : document.entries)
+        if (auto likeness = kinds::is_item(entry.kind) ? likeness_of(entry) : std::nullopt)
+            likenesses[entry.id] = std::move(*likeness);
+    std::unordered_map<std::string, std::string> same;
+    for (const auto& entry : document.entries)
+        if (entry.kind == kinds::host && has_id(entry.id))
+            same[entry.id] = entry.id;
+    for (const auto& [id, likeness] : likenesses) {
+        const auto text = whole(likeness, likenesses, entries_);
+        const auto* present = find_in(entries_, id);
+        if (present && whole(*present, entries_) == text)
+            same[id] = id;
+        else if (const auto own = own_.find(text); own != own_.end())
+            same.try_emplace(id, own->second);
+    }
+    return same;
+}
+
+} // namespace velith::vault::backup
