@@ -39,7 +39,11 @@ const stored: Record<string, object[]> = {
   fingerprint: [{ id: 'print', source: 'cloud', teamId: null }],
 }
 
+/** Of each table, as the database counts them. */
+let sizes: { teamId: string | null; size: number }[]
+
 beforeEach(() => {
+  sizes = []
   vi.spyOn(console, 'warn').mockReturnValue()
   useAccount.setState({ account: { userId: 'u1' } as Account })
   useWorkspaceStore.setState({
@@ -62,14 +66,18 @@ beforeEach(() => {
     hosts: new Map(['open host', 'here'].map(id => [id, { id, authType: 'none' } as Host])),
   })
   useVault.setState({ entries: new Map([['identity', {} as Entry]]) })
-  fakeShell((command, { statements, teamId }) =>
+  fakeShell((command, { sql, statements, teamId }) =>
     command === 'tm_is_team_loaded'
       ? teamId !== 'keyless'
       : command === 'cache_execute_sql_batch'
         ? statements.map(({ sql }: { sql: string }) => ({
             rows: stored[/cache_encrypted_(\w+)/.exec(sql)![1]!],
           }))
-        : { rows: ['open host', 'closed host', 'here'].map(hostId => ({ hostId, identityId: 'identity' })) },
+        : {
+            rows: sql?.includes('COUNT')
+              ? sizes
+              : ['open host', 'closed host', 'here'].map(hostId => ({ hostId, identityId: 'identity' })),
+          },
   )
 })
 
@@ -96,3 +104,24 @@ test('with the entries go their places, the workspaces, the teams and how their 
     { kind: 'fingerprint', favorite: false },
   ])
 })
+
+test.each([
+  [8000, 1000, 500, 'small, large'],
+  [8000, 1500, 900, 'small'],
+  [9999, 2, 2, ''],
+  [10_001, 1, 1, ''],
+  [5000, 20_000, 4000, 'small'],
+])(
+  'the largest teams are left out until the rest fits: %i own entries, %i and %i',
+  async (own, large, small, taken) => {
+    const [team] = useTeamStore.getState().teams
+    useTeamStore.setState({ teams: ['small', 'large'].map(id => ({ ...team!, id })) })
+    sizes = [
+      ...[null, null].map(teamId => ({ teamId, size: own / 2 })),
+      { teamId: 'large', size: large },
+      { teamId: 'small', size: small },
+    ]
+    const { teams } = await gather('u1', 'all')
+    expect(teams.map(({ id }) => id).join(', ')).toBe(taken)
+  },
+)

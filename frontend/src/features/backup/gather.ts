@@ -1,19 +1,18 @@
 // Collects the rows that go into a backup. They stay sealed: the back end opens them.
-import { callCommand } from '@/bridge'
 import type { BackupEntryInput } from '@/bridge/commands.gen'
 
 import { useWorkspaceStore } from '../account/server-stores'
-import { canCopyFrom, useTeamStore, type Team } from '../account/team-store'
 import { rememberedLogins } from '../hosts/remembered-logins'
 import { kinds, recordTables } from '../records/kinds'
 import { pickSealed, requireAccount, snapshot, type SealedRow } from '../records/records'
 import { isInScope, type BackupScope } from './counts'
+import { teamsToBackUp } from './teams'
 
 type Row = SealedRow & { kind: string }
 
 /** Fails when a table can't be read: a part of the vault would make a backup that looks whole. */
 export async function gather(userId: string, scope: BackupScope) {
-  const teams = scope === 'all' ? await copyableTeams() : []
+  const { teams } = scope === 'all' ? await teamsToBackUp(userId) : { teams: [] }
   requireAccount(userId, 'gathering a backup')
   const stored = await snapshot(
     recordTables,
@@ -42,14 +41,6 @@ export async function gather(userId: string, scope: BackupScope) {
     hostOverrides,
     fingerprintsOfHostsOnly: scope === 'workspace',
   }
-}
-
-async function copyableTeams(): Promise<Team[]> {
-  const copyable: Team[] = []
-  for (const team of useTeamStore.getState().teams.filter(canCopyFrom))
-    if (await callCommand('tm_is_team_loaded', { teamId: team.id })) copyable.push(team)
-    else console.warn(`[Backup] The entries of team ${team.id} are left out: its key is not loaded`)
-  return copyable
 }
 
 /** The chosen rows, and the folders on the way up from each of them. */

@@ -7,7 +7,7 @@ import { ErrorLine } from '@/ui/error-line'
 import { FieldRow } from '@/ui/field'
 import { Switch } from '@/ui/switch'
 import { dayAndTime } from '@/ui/time'
-import { counted } from '@/ui/words'
+import { counted, listed } from '@/ui/words'
 
 import { useAccount } from '../account/store'
 import { Group } from '../settings/section'
@@ -21,6 +21,7 @@ import { ShortPath } from './path'
 import { considerReminder, dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
 import { refreshStatus, useBackupStatus } from './status'
 import { exportFolder } from './export-folder'
+import { useTooLargeTeams } from './teams'
 import { TurnOnDialog } from './turn-on-dialog'
 
 const dialogs = { export: ExportDialog, import: ImportDialog, turnOn: TurnOnDialog }
@@ -50,6 +51,7 @@ export default function BackupSection() {
     setAsking('import')
   }, [wantsImport])
 
+  const tooLarge = useTooLargeTeams(userId)
   const missing = status && missingText(status.unreadable)
   const exportedTo = userId && exportFolder(userId)
   const Asking = asking && dialogs[asking]
@@ -75,6 +77,9 @@ export default function BackupSection() {
               <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
               {missing}
             </p>
+          )}
+          {tooLarge.length > 0 && (
+            <p className="my-1">{`${listed(tooLarge)} ${tooLarge.length === 1 ? 'has' : 'have'} too many entries for a backup, so they aren't in it.`}</p>
           )}
           <p className="text-sm text-muted-foreground">
             A backup is encrypted with a password you choose for it. Entries kept only on this device exist
