@@ -2,7 +2,7 @@ import { memberOf } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
-import type { PortForward } from './types'
+import type { Host, PortForward } from './types'
 
 type Choices<T> = Record<string, Record<string, T>>
 
@@ -64,6 +64,24 @@ export async function setStickyRoutes(hostId: string, routes: ForwardRoutes) {
   const all = useSettingsStore.getState().stickyForwardRoutes
   const choice = Object.keys(routes).length > 0 ? routes : undefined
   await changeSetting('stickyForwardRoutes', withChoice(all, hostId, choice))
+}
+
+/** Has all forwards of these new hosts start with their terminals, as OpenSSH starts those of its configuration. */
+export async function stickAllForwards(hosts: readonly Host[]) {
+  const chosen = hosts.filter(({ portForwards }) => portForwards.length > 0)
+  if (chosen.length === 0) return
+  const { stickyForwardRoutes, tunnelStickToSessionByUser } = useSettingsStore.getState()
+  const withAll = <T>(all: Choices<T>, choice: (host: Host) => T) => ({
+    ...all,
+    [currentUserId()]: {
+      ...memberOf(all, currentUserId()),
+      ...Object.fromEntries(chosen.map(host => [host.id, choice(host)])),
+    },
+  })
+  const routes = withAll(stickyForwardRoutes, host => forwardRoutes(host, host.portForwards))
+  await changeSetting('stickyForwardRoutes', routes)
+  const ids = withAll(tunnelStickToSessionByUser, host => host.portForwards.map(({ id }) => id))
+  await changeSetting('tunnelStickToSessionByUser', ids)
 }
 
 /** Gives a copy of the host the same choices. */

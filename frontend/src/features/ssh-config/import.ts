@@ -4,8 +4,9 @@ import type { ScannedKey, SealedKey } from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
 import { ownOf } from '../account/team-store'
+import { stickAllForwards } from '../hosts/host-choices'
 import { tellOwnChange } from '../hosts/own-changes'
-import { hostTable, loadHosts, reopenHosts } from '../hosts/store'
+import { hostTable, loadHosts, reopenHosts, useHosts } from '../hosts/store'
 import type { HostPayload } from '../hosts/types'
 import { announceRecords } from '../records/changes'
 import { withRecords } from '../records/lock'
@@ -110,6 +111,8 @@ export function runImport(
     const hostIds = [...ids.values()]
     // The rows are stored by now. If the import still failed, the person would import them a second time.
     await openNewRows(keyIds, hostIds).catch(() => Promise.all([loadVault(), loadHosts()]))
+    const { hosts: all } = useHosts.getState()
+    await stickAllForwards(hostIds.flatMap(id => all.get(id) ?? []))
     announceRecords('ssh-key', keyIds)
     announceRecords('host', hostIds)
     tellOwnChange('placed', hostIds)
