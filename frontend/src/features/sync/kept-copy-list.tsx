@@ -23,6 +23,7 @@ import {
   type Inspected,
   type KeptCopy,
 } from './kept-copies'
+import { lostNames } from './lost-names'
 import { recount, useSyncStatus } from './status'
 
 const nouns = {
@@ -68,6 +69,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
   const [inspected, setInspected] = useState<Inspected>()
   const fault = (reason: string) => ({ reason, lacksKey: mayLackKey(JSON.parse(copy.payload).teamId) })
   const [unreadable, setUnreadable] = useState<ReturnType<typeof fault> | undefined>(() => fault(''))
+  const [lost, setLost] = useState<Awaited<ReturnType<typeof lostNames>>>()
   const [asked, ask] = useState<{ deletesEntry: boolean } | { effect: Effect }>()
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(
@@ -77,11 +79,14 @@ function Copy({ copy }: { copy: KeptCopy }) {
           setInspected(found)
           setUnreadable(undefined)
         },
-        failure => setUnreadable(fault(errorText(failure))),
+        async failure => {
+          setLost(await lostNames(currentRun(), copy).catch(() => undefined))
+          setUnreadable(fault(errorText(failure)))
+        },
       ),
     [copy],
   )
-  const name = inspected ? nameOf(inspected) : nouns[copy.entityType]
+  const name = inspected ? nameOf(inspected) : (lost?.name ?? nouns[copy.entityType])
   const decide = async (how: typeof discardCopy) => {
     const run = currentRun()
     await how(run, copy)
@@ -112,10 +117,14 @@ function Copy({ copy }: { copy: KeptCopy }) {
           <p className="text-sm text-muted-foreground">
             {nouns[copy.entityType]} · {timeAgo(copy.keptAt)} ·{' '}
             {copy.operation === 'delete' && 'Not deleted: '}
-            {copy.reason === 'refused' ? copy.lastError : reasons[copy.reason]}
+            {lost
+              ? `You are no longer in ${lost.team}`
+              : copy.reason === 'refused'
+                ? copy.lastError
+                : reasons[copy.reason]}
           </p>
         </div>
-        {copy.operation === 'put' && (
+        {copy.operation === 'put' && !lost && (
           <Button disabled={!inspected} busy={saving} onClick={() => handleSubmit(restore)}>
             Restore
           </Button>
@@ -127,7 +136,8 @@ function Copy({ copy }: { copy: KeptCopy }) {
         )}
       </div>
       {inspected && <Details inspected={inspected} />}
-      <ErrorLine>{error || unreadable?.reason}</ErrorLine>
+      {lost && <p>It can't be opened without the team's key. All that is left is to discard it.</p>}
+      <ErrorLine>{error || (!lost && unreadable?.reason)}</ErrorLine>
       {asked && 'deletesEntry' in asked && (
         <ConfirmDialog
           title={

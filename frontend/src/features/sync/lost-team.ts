@@ -15,6 +15,7 @@ import {
 } from '../records/records'
 import { removingLoginsOfCopies } from './followers'
 import { inspect, nameOf } from './kept-copies'
+import { notingNames } from './lost-names'
 import { takingBack } from './moves'
 import type { SyncRun } from './run'
 import { isWaiting, type Queued } from './waiting'
@@ -35,7 +36,8 @@ export async function rescuingFrom(run: SyncRun, teamId: string): Promise<Rescue
   )
   const untaken = moved.map(queued => ({ queued, refusal: 'You are no longer in this team.' }))
   const { statements, names } = await rescuingNew(run, teamId)
-  return { statements: [...(await takingBack(run, untaken)), ...statements], names }
+  const notes = await notingNames(run, teamId)
+  return { statements: [...(await takingBack(run, untaken)), ...statements, ...notes], names }
 }
 
 /**
