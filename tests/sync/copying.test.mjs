@@ -266,6 +266,50 @@ test('a host that may not leave its team keeps the login that somebody remembers
   assert.equal(await a.rememberedLogins.rememberedLogin(hostIn(a, teamId, 'web')), entryId)
 })
 
+test('a host takes its key out of a team again, unless the server refuses', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const teamId = await newTeamOf(a, b)
+  const key = { label: 'deploy', publicKey: 'p', privateKey: 'secret', keyType: 'ed25519', fingerprint: 'f' }
+  const { entryId } = await a.entries.createEntry('ssh-key', key, { teamId: null })
+  const { id } = await addOwnHost(a, 'web', { authType: 'publicKey', sshKeyId: entryId, password: null })
+  const vaults = () => [null, teamId].map(vault => namesIn([...hostsOf(a), ...entriesOf(a)], vault))
+  await copy(a, { ids: [id], to: teamId, isMove: true })
+  await catchUp(a, b)
+  const inTeam = [['deploy'], ['deploy', 'web']]
+  assert.deepEqual(vaults(), inTeam)
+
+  a.line.fault = ({ method, path }) =>
+    method === 'PUT' && path.includes(id) && { status: 422, body: '{"code":"REFUSED","error":"No."}' }
+  await copy(a, { ids: [id], to: null, isMove: true })
+  await a.sync()
+  await catchUp(a, b)
+  assert.deepEqual(vaults(), inTeam)
+  assert.deepEqual(namesIn(entriesOf(b), teamId), ['deploy'])
+
+  mend(a)
+  await copy(a, { ids: [id], to: null, isMove: true })
+  await catchUp(a, b)
+  assert.deepEqual(vaults(), [['deploy', 'web'], []])
+  assert.equal(hostIn(a, null, 'web').sshKeyId, entryId)
+  assert.deepEqual(entriesOf(b), [])
+})
+
+test('a host that went without its sign-in gets it with the next copy', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const teamId = await newTeamOf(a, b)
+  const { id } = await addOwnHost(a, 'web')
+  await copy(a, { ids: [id], to: teamId, withSignIn: false })
+  await catchUp(a, b)
+  const there = hostIn(b, teamId, 'web')
+  await b.hosts.updateHost(there.id, { notes: 'of b' })
+  await catchUp(b, a)
+  await copy(a, { ids: [id], to: teamId })
+  await catchUp(a, b)
+  assert.deepEqual(namesIn(hostsOf(b), teamId), ['web'])
+  const { password, notes } = await b.call('host_get_data', { hostId: there.id, includePassword: true })
+  assert.deepEqual([password, notes], ['secret', 'of b'])
+})
+
 test('a move that the server refuses leaves nothing behind', async t => {
   for (const isSynced of [true, false]) {
     const [a] = await newPeople(t, 1)

@@ -1,5 +1,6 @@
 // What goes to another vault: the chosen entries, and those that they don't work without.
 import { mayUse } from '../account/team-store'
+import { needsLogin } from '../hosts/remembered-logins'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
@@ -17,6 +18,8 @@ export interface Adaptation {
   leavesSignIn?: boolean
   /** Other members of the record that get a new value. */
   changes?: object
+  /** The host is in the other vault already, and gets only the sign-in that it lacks there. */
+  givesSignIn?: boolean
 }
 
 export class CopySet {
@@ -30,12 +33,23 @@ export class CopySet {
     private readonly wish: Wish,
     private readonly known: Known,
     private readonly existing: Existing,
+    /** The ids of records that keep them, if they go. */
+    private readonly moving: ReadonlySet<string>,
   ) {}
 
-  /** The record goes to the other vault and gets this id there. */
-  add(record: Stored, newId: string) {
-    this.newIds.set(idOf(record), newId)
+  add(record: Stored) {
+    const id = idOf(record)
+    this.newIds.set(id, this.moving.has(id) ? id : crypto.randomUUID())
     this.going.set(record, { idMappings: new Map() })
+    this.existing.add(record)
+  }
+
+  /** The other vault has the record. Its host may lack the sign-in, since an earlier copy was made without. */
+  addPresent(record: Stored, there: Stored) {
+    this.newIds.set(idOf(record), idOf(there))
+    if (isEntry(record) || isEntry(there) || !this.wish.withSignIn || !needsLogin(there)) return
+    if (!needsLogin(record) || this.known.logins.has(record.id))
+      this.going.set(record, { idMappings: new Map(), givesSignIn: true })
   }
 
   async addDependencies() {
@@ -51,11 +65,11 @@ export class CopySet {
    */
   async #bring(record: Stored, { idMappings }: Adaptation): Promise<string | undefined> {
     const id = idOf(record)
-    const existing =
-      this.newIds.get(id) ?? (vaultOf(record) === this.wish.to ? id : await this.existing.like(record))
-    if (existing) this.newIds.set(id, existing)
-    else if (!whyNotTakeFrom(vaultOf(record), false, this.known.openTeams))
-      this.add(record, crypto.randomUUID())
+    if (!this.newIds.has(id)) {
+      const same = vaultOf(record) === this.wish.to ? record : await this.existing.like(record)
+      if (same) this.newIds.set(id, this.newIds.get(idOf(same)) ?? idOf(same))
+      else if (!whyNotTakeFrom(vaultOf(record), false, this.known.openTeams)) this.add(record)
+    }
     const newId = this.newIds.get(id)
     if (newId) idMappings.set(id, newId)
     return newId
@@ -63,7 +77,7 @@ export class CopySet {
 
   async #adaptHost(host: Host, adaptation: Adaptation): Promise<Partial<Adaptation>> {
     const { entries, logins } = this.known
-    for (const jumpHost of jumpHostsOf(host, this.known))
+    for (const jumpHost of adaptation.givesSignIn ? [] : jumpHostsOf(host, this.known))
       if (!mayUse(host, jumpHost) || !(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
     if (!this.wish.withSignIn) return { leavesSignIn: true }
 
@@ -76,7 +90,8 @@ export class CopySet {
     if (!signIn && !signInIdOf(host)) return {}
     const identityId = signIn && (await this.#bring(signIn, adaptation))
     if (!identityId) {
-      this.withoutSignIn.add(host)
+      if (adaptation.givesSignIn) this.going.delete(host)
+      else this.withoutSignIn.add(host)
       return { leavesSignIn: true }
     }
     return remembered ? { leavesSignIn: true, changes: { authType: 'identity', identityId } } : {}

@@ -31,8 +31,22 @@ function dependenciesOf(record: Stored, known: Known): Stored[] {
   return [signIn, remembered, jumpHostsOf(record, known).filter(jumpHost => mayUse(record, jumpHost))].flat()
 }
 
-/** Which of the entries can move to that vault: those that no entry staying behind needs. */
-export function freeToGo(ids: readonly string[], to: Vault, known: Known): Set<string> {
+/** The keys and identities with which a team's records sign in, also through an identity. */
+export function loginsOf(records: readonly Stored[], known: Known): Entry[] {
+  const logins = new Set<Entry>()
+  const using = records.filter(vaultOf)
+  // The list grows while it is walked: an identity may have a key.
+  for (const record of using) {
+    const login = signInOf(record, known)
+    if (!login || logins.has(login)) continue
+    logins.add(login)
+    using.push(login)
+  }
+  return [...logins]
+}
+
+/** Which of the entries can move to that vault: those that no entry staying behind needs. Without a vault, all stay. */
+export function freeToGo(ids: readonly string[], to: Vault | undefined, known: Known): Set<string> {
   const free = new Set(ids)
   const staying = [...known.hosts.values(), ...known.entries.values()].filter(
     record => !free.has(idOf(record)) && vaultOf(record) !== to,

@@ -17,13 +17,14 @@ import { folderChoices } from '../hosts/search'
 import { foldersOf } from '../hosts/of-vault'
 import { useHosts } from '../hosts/store'
 import { nameOf } from '../shares/entries'
+import { useSyncStatus } from '../sync/status'
 import { useTeamDetails } from '../teams/store'
 import { Choice } from './choice'
 import { planCopy, type Plan, type Wish } from './plan'
 import { otherVaults, whyNotInto, type Vault } from './rights'
 import { runCopy } from './run'
 import { askToCopy, type Asked } from './store'
-import { amountOf } from './words'
+import { amountOf, countOf } from './words'
 
 const close = () => askToCopy(undefined)
 
@@ -62,8 +63,11 @@ export default function CopyDialog({
     handleSubmit(async () => {
       try {
         const { entries, newIds } = await runCopy(plan)
-        const isOne = entries.length === 1
-        toast.success(`${amountOf(entries)} ${isOne ? 'is' : 'are'} in ${vaultName(to)} now`, {
+        const isOne = countOf(entries) === 1
+        const outcome = useSyncStatus.getState().failure
+          ? `${isOne ? 'goes' : 'go'} to ${vaultName(to)} once you are online`
+          : `${isOne ? 'is' : 'are'} in ${vaultName(to)} now`
+        toast.success(`${amountOf(entries)} ${outcome}`, {
           action: {
             label: 'Show',
             onClick: () =>

@@ -1,15 +1,15 @@
-// What a vault has already of the entries that are to go there.
+// What a vault has already of the entries that are to go there, or gets with them.
 import { machineOf } from '../hosts/machine'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
 import { jumpHostsOf, signInOf } from './dependencies'
-import { isEntry, vaultOf, type Stored } from './stored'
+import { isEntry, nameOf, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
 export class Existing {
-  /** The vault's records by their marks (see `#markOf`). Two with one mark may be the same. */
-  readonly #lists: ReadonlyMap<string, Stored[]>
+  /** The records by their marks (see `#markOf`). Two with one mark may be the same. */
+  readonly #lists: Map<string, Stored[]>
 
   constructor(
     private readonly known: Known,
@@ -21,15 +21,23 @@ export class Existing {
     )
   }
 
-  /**
-   * Gives the id that the vault has for a host of the same machine and user, for the same key, or for an equal
-   * identity.
-   */
-  async like(record: Stored): Promise<string | undefined> {
+  /** The record goes there, so that what equals it needn't come along. */
+  add(record: Stored) {
     const mark = this.#markOf(record)
-    const others = (mark && this.#lists.get(mark)) || []
-    if (!isEntry(record)) return this.#hostLike(record, others as Host[])?.id
-    for (const other of others as Entry[]) if (await this.#isSame(record, other)) return other.entryId
+    this.#lists.set(mark, [...(this.#lists.get(mark) ?? []), record])
+  }
+
+  /**
+   * Gives a host of the same machine and user, the same key, or an equal identity, out of another vault: within one, two
+   * entries are there on purpose. If somebody has chosen the record itself, one with another name won't do.
+   */
+  async like(record: Stored, isChosen = false): Promise<Stored | undefined> {
+    const mark = this.#markOf(record)
+    const others = ((mark && this.#lists.get(mark)) || []).filter(
+      other => vaultOf(other) !== vaultOf(record) && (!isChosen || nameOf(other) === nameOf(record)),
+    )
+    if (!isEntry(record)) return this.#hostLike(record, others as Host[])
+    for (const other of others as Entry[]) if (await this.#isSame(record, other)) return other
     return undefined
   }
 

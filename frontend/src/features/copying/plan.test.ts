@@ -91,7 +91,7 @@ const knownOf = (records: Records, more: Partial<Known>): Known => {
 }
 
 /** "+" is for what comes along. Of the ids that a record names there, the new ones stand as "new" and the old one. */
-function told({ refusal, entries, emptied, remarks }: Plan): string[] {
+function told({ refusal, entries, spare, remarks }: Plan): string[] {
   const copies = new Map(entries.flatMap(({ id, newId }) => (id === newId ? [] : [[newId, `new ${id}`]])))
   const lines = entries.map(({ id, newId, comesAlong, adaptation }) =>
     [
@@ -102,7 +102,7 @@ function told({ refusal, entries, emptied, remarks }: Plan): string[] {
       ...(adaptation?.changes ? [`changes ${Object.keys(adaptation.changes).join()}`] : []),
     ].join(', '),
   )
-  return [...(refusal ? [refusal] : []), ...lines, ...emptied.map(id => `${id} goes`), ...remarks]
+  return [...(refusal ? [refusal] : []), ...lines, ...spare.map(({ id }) => `${id} goes`), ...remarks]
 }
 
 type Case = [string, Records, string[], Partial<Wish>, string[], Partial<Known>?]
@@ -146,15 +146,38 @@ const cases: Case[] = [
     ['+k', '+k2', '+me, with new k2', '+gate, with new me', 'web, with new gate, with new k'],
   ],
   [
-    'a copy that was made without the sign-in is found again',
+    'a copy that was made without the sign-in is found again, and gets it',
     [
-      host('gate', { ...withIdentity('me'), username: '' }),
+      host('gate', { ...withIdentity('me'), username: '', jumpHostIds: ['bastion'] }),
       identity('me'),
-      host('gate@ops', { username: '' }),
+      host('bastion'),
+      host('gate@ops', { username: '', jumpHostIds: ['bastion@ops'] }),
+      host('bastion@ops'),
     ],
     ['gate'],
     {},
-    ['gate is in OPS already and stays as before.'],
+    ['+me', 'gate, with new me', 'gate is in OPS already and gets its sign-in.'],
+  ],
+  [
+    'but not when it is to stay here, or may not go',
+    [
+      host('gate', withIdentity('me')),
+      identity('me'),
+      host('gate@ops', { username: 'me' }),
+      host('db', withKey('k@strict')),
+      key('k@strict'),
+      host('db@ops'),
+    ],
+    ['gate', 'db'],
+    { withSignIn: false },
+    ['db and gate are in OPS already and stay as before.'],
+  ],
+  [
+    'nor one that may not go there',
+    [host('db', withKey('k@strict')), key('k@strict'), host('db@ops')],
+    ['db'],
+    {},
+    ['db is in OPS already and stays as before.'],
   ],
   [
     'an identity of the same name may have another password',
@@ -177,17 +200,90 @@ const cases: Case[] = [
   ],
   [
     'a chosen entry that is there already stays',
-    [web, ...others, host('web@ops')],
+    [web, ...others, host('web@ops', withKey('k@ops'))],
     ['web'],
     { isMove: true },
     ['web is in OPS already and stays as before.'],
   ],
   [
-    'and is named as it is called there',
+    'unless it has another name there, since two entries for one machine may differ in anything',
     [host('web'), host('front@ops', { host: 'web.example' })],
     ['web'],
     {},
-    ['web (called front there) is in OPS already and stays as before.'],
+    ['web'],
+  ],
+  [
+    'what comes along from two vaults comes once',
+    [
+      host('a', withKey('k')),
+      host('b', withKey('same@dev')),
+      key('k'),
+      key('same@dev', { fingerprint: 'k' }),
+    ],
+    ['a', 'b'],
+    {},
+    ['+k', 'a, with new k', 'b, with new k'],
+  ],
+  [
+    'but two entries for one machine stay two',
+    [host('a', { jumpHostIds: ['b'] }), host('b', { host: 'x' }), host('c', { host: 'x' })],
+    ['a', 'c'],
+    {},
+    ['+b', 'a, with new b', 'c'],
+  ],
+  [
+    'what only moved hosts of a team sign in with moves along',
+    [host('web@dev', withIdentity('me@dev')), identity('me@dev', 'k@dev'), key('k@dev')],
+    ['web@dev'],
+    { isMove: true, to: null },
+    [
+      '+k@dev, moves',
+      '+me@dev, moves, with k@dev',
+      'web@dev, moves, with me@dev',
+      'Everybody else in DEV loses access to k, me and web.',
+    ],
+  ],
+  [
+    'or is deleted there, when the other vault has it',
+    [host('web@dev', withKey('k@dev')), key('k@dev'), key('mine', { fingerprint: 'k' })],
+    ['web@dev'],
+    { isMove: true, to: null },
+    ['web@dev, moves, with mine', 'k@dev goes', 'Everybody else in DEV loses access to k and web.'],
+  ],
+  [
+    "but not when one's own hosts use it there",
+    [
+      host('web@dev', withKey('k@dev')),
+      key('k@dev'),
+      key('mine', { fingerprint: 'k' }),
+      host('own', withKey('k@dev')),
+    ],
+    ['web@dev'],
+    { isMove: true, to: null },
+    [
+      'web@dev, moves, with mine',
+      'Everybody else in DEV loses access to web.',
+      'k stays in DEV. Delete it there if nobody else may have it.',
+    ],
+  ],
+  [
+    'what other hosts of the team need stays there, and the person is told',
+    [host('web@dev', withKey('k@dev')), key('k@dev'), host('db@dev', withKey('k@dev'))],
+    ['web@dev'],
+    { isMove: true, to: null },
+    [
+      '+k@dev',
+      'web@dev, moves, with new k@dev',
+      'Everybody else in DEV loses access to web.',
+      'k stays in DEV. Delete it there if nobody else may have it.',
+    ],
+  ],
+  [
+    'who may not take entries out of a team hears it before they go in',
+    [host('web')],
+    ['web'],
+    { isMove: true, to: 'strict' },
+    ['web, moves', "You can't take it out of STRICT again."],
   ],
   [
     'only what was chosen moves',

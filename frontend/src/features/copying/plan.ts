@@ -5,13 +5,13 @@ import type { Folder } from '../hosts/types'
 import { recordTables, type RecordTable } from '../records/kinds'
 import { CopySet, type Adaptation } from './copy-set'
 import { readKnown, type Known } from './known'
-import { freeToGo } from './dependencies'
+import { freeToGo, loginsOf } from './dependencies'
 import { Existing } from './existing'
 import { idOf, isEntry, nameOf, tableOf, vaultOf, type Stored } from './stored'
 import { remarksOn } from './remarks'
 import { whyNotAddTo, whyNotTakeFrom, type Vault } from './rights'
 import { emptied, foldersBelow, placeFolders } from './tree'
-import { readersOf } from './words'
+import { countOf, readersOf } from './words'
 
 export interface Wish {
   /** Of hosts, folders, keys and identities alike. */
@@ -44,8 +44,11 @@ export interface Plan {
   entries: readonly PlannedEntry[]
   /** By the ids of entries here: their ids in the other vault, also of entries that it has already. */
   newIds: ReadonlyMap<string, string>
-  /** The folders that a move leaves empty. */
-  emptied: readonly string[]
+  /**
+   * What a move deletes: folders that it leaves empty, and keys and identities of a team that nothing there needs any
+   * more, and that the other vault has already.
+   */
+  spare: readonly Pick<PlannedEntry, 'table' | 'id'>[]
   /** A sentence that says who will be able to read the entries. */
   readers: string
   /** Whole sentences for the person, the weightiest first: what stays, what is there already, who loses access. */
@@ -60,23 +63,11 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
   const all = chosenBy(wish, folders, known)
   const chosen = all.filter(({ teamId }) => !isShared(teamId))
   const refusal = refusalOf(wish, [...folders, ...(chosen.length > 0 ? chosen : all)], known)
-  if (refusal) return { wish, refusal, entries: [], newIds: new Map(), emptied: [], readers: '', remarks: [] }
+  if (refusal) return { wish, refusal, entries: [], newIds: new Map(), spare: [], readers: '', remarks: [] }
 
-  const existing = new Existing(known, to)
-  const copies = new CopySet(wish, known, existing)
-  const going: Stored[] = []
-  for (const record of chosen) {
-    const id = await existing.like(record)
-    if (id) copies.newIds.set(idOf(record), id)
-    else going.push(record)
-  }
-  const moving = isMove ? freeToGo(going.map(idOf), to, known) : new Set<string>()
-  for (const record of going)
-    copies.add(record, moving.has(idOf(record)) ? idOf(record) : crypto.randomUUID())
-  await copies.addDependencies()
-
-  const isChosen = new Set(going)
-  const didMove = (record: Stored) => moving.has(idOf(record))
+  const selection = await select(wish, chosen, known)
+  const { copies, moving, spare } = selection
+  const isChosen = new Set(chosen)
   const places = placeFolders(folders, wish, known)
   const stayingIn = [...known.hosts.values()].flatMap(host => (moving.has(host.id) ? [] : host.folderId))
   const entries = [
@@ -94,19 +85,52 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
     wish,
     entries,
     newIds: new Map([...copies.newIds, ...places.newIds]),
-    emptied: isMove ? emptied(folders, [...stayingIn, ...known.unreadableIn], known) : [],
-    readers: readersOf(to, entries.length === 1),
+    spare: [
+      ...(isMove ? emptied(folders, [...stayingIn, ...known.unreadableIn], known) : []),
+      ...spare.map(login => ({ table: tableOf(login), id: login.entryId })),
+    ],
+    readers: readersOf(to, countOf(entries) === 1),
     remarks: remarksOn(wish, known, {
-      there: [...copies.going.keys()],
-      moving: going.filter(didMove),
-      stillNeeded: isMove ? going.filter(record => !didMove(record)) : [],
-      present: chosen.filter(record => !isChosen.has(record)),
-      newIds: copies.newIds,
+      ...selection,
       sharedByOthers: all.filter(({ teamId }) => isShared(teamId)),
-      withoutRoute: [...copies.withoutRoute],
-      withoutSignIn: [...copies.withoutSignIn],
       unreadableIn: folders.flatMap(({ id, name }) => (known.unreadableIn.has(id) ? name : [])),
     }),
+  }
+}
+
+/** Decides for each record whether it goes, and under which id. */
+async function select(wish: Wish, chosen: readonly Stored[], known: Known) {
+  const { to, isMove, withSignIn } = wish
+  const existing = new Existing(known, to)
+  const same = new Map<Stored, Stored>()
+  for (const record of chosen) {
+    const found = await existing.like(record, true)
+    if (found) same.set(record, found)
+  }
+  const going = chosen.filter(record => !same.has(record))
+  // A team's hosts take along what they sign in with: it would stay readable to the team, though no host there needs it.
+  const logins = isMove && withSignIn ? loginsOf(going, known) : []
+  const moving = isMove ? freeToGo([...going, ...logins].map(idOf), to, known) : new Set<string>()
+  const copies = new CopySet(wish, known, existing, moving)
+  for (const record of going) copies.add(record)
+  for (const [record, found] of same) copies.addPresent(record, found)
+  await copies.addDependencies()
+
+  const doesGo = (record: Stored) => copies.going.has(record)
+  const doesMove = (record: Stored) => doesGo(record) && moving.has(idOf(record))
+  const unneeded = freeToGo([...moving], undefined, known)
+  const spare = logins.filter(
+    login => !doesGo(login) && unneeded.has(login.entryId) && copies.newIds.has(login.entryId),
+  )
+  return {
+    copies,
+    moving,
+    spare,
+    leaving: [...[...copies.going.keys()].filter(doesMove), ...spare],
+    stillNeeded: isMove ? going.filter(record => !doesMove(record)) : [],
+    left: logins.filter(login => !doesMove(login) && !spare.includes(login) && !going.includes(login)),
+    present: [...same.keys()].filter(record => !doesGo(record)),
+    completed: [...same.keys()].filter(doesGo),
   }
 }
 

@@ -1,9 +1,10 @@
 // What a person should know before entries go to another vault, in whole sentences.
 import { byName, listed } from '@/ui/words'
 
-import { teamOf, vaultName } from '../account/team-store'
+import { canCopyFrom, teamOf, vaultName } from '../account/team-store'
 import { kindOf, type Entry } from '../records/vault-store'
 import type { Host } from '../hosts/types'
+import type { CopySet } from './copy-set'
 import type { Known } from './known'
 import type { Wish } from './plan'
 import { signInOf } from './dependencies'
@@ -11,20 +12,19 @@ import { idOf, isEntry, nameOf, vaultOf, type Stored } from './stored'
 import { membersOf, whoLoses } from './words'
 
 export interface Facts {
-  /** All that will be new in the other vault. */
-  there: readonly Stored[]
-  moving: readonly Stored[]
+  /** All that will be new in the other vault, and what can't come along. */
+  copies: Pick<CopySet, 'going' | 'withoutRoute' | 'withoutSignIn'>
+  /** What the old vault no longer has. */
+  leaving: readonly Stored[]
   /** Entries that are copied and not moved, since others that stay behind need them. */
   stillNeeded: readonly Stored[]
+  /** The keys and identities of hosts that leave a team, and that the team keeps. */
+  left: readonly Stored[]
   /** The other vault has them already. */
   present: readonly Stored[]
-  /** The ids in the other vault. */
-  newIds: ReadonlyMap<string, string>
+  /** The same, but they get the sign-in that they lack there. */
+  completed: readonly Stored[]
   sharedByOthers: readonly Stored[]
-  /** Their jump host can't come along. */
-  withoutRoute: readonly Stored[]
-  /** Their key or identity can't come along. */
-  withoutSignIn: readonly Stored[]
   /** The names of the chosen folders in which something can't be read. */
   unreadableIn: readonly string[]
 }
@@ -42,89 +42,119 @@ function usesSecurityKey(host: Host, known: Known): boolean {
 const isSecurityKey = (entry: Entry, known: Known) =>
   [entry, signInOf(entry, known)].some(entry => entry && kindOf(entry) === 'security-key')
 
-export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts): string[] {
-  const there = vaultName(to)
-  const remarks: string[] = []
-  /** Adds a sentence about these records. `either` picks the word for one record or for several. */
-  const say = (
-    records: readonly Stored[],
-    sentence: (names: string, either: (one: string, many: string) => string) => string,
-    nameIn = nameOf,
-  ) => {
-    const names = listed(records.map(nameIn).sort(byName), 4)
-    if (names) remarks.push(sentence(names, (one, many) => (records.length === 1 ? one : many)))
-  }
+type Either = (one: string, many: string) => string
 
+/** A sentence about these records, if there are any. `either` picks the word for one record or for several. */
+function about(records: readonly Stored[], sentence: (names: string, either: Either) => string): string[] {
+  const names = listed(records.map(nameOf).sort(byName), 4)
+  return names ? [sentence(names, (one, many) => (records.length === 1 ? one : many))] : []
+}
+
+export function remarksOn(wish: Wish, known: Known, facts: Facts): string[] {
+  const there = vaultName(wish.to)
+  return [
+    ...whoLosesAccess(wish, known, facts),
+    ...whatIsLacking(wish, known, facts),
+    ...about(
+      facts.present,
+      (names, either) =>
+        `${names} ${either('is', 'are')} in ${there} already and ${either('stays', 'stay')} as before.`,
+    ),
+    ...about(
+      facts.completed,
+      (names, either) =>
+        `${names} ${either('is', 'are')} in ${there} already and ${either('gets its', 'get their')} sign-in.`,
+    ),
+    ...about(
+      facts.stillNeeded,
+      (names, either) =>
+        `${names} ${either('is', 'are')} copied, since other entries here still need ${either('it', 'them')}.`,
+    ),
+    ...about(
+      facts.sharedByOthers,
+      (names, either) =>
+        `${names} ${either('stays', 'stay')}, since somebody else shares ${either('it', 'them')} with you.`,
+    ),
+    ...(facts.unreadableIn.length > 0
+      ? [`What can't be read in ${listed(facts.unreadableIn, 4)} stays there.`]
+      : []),
+  ]
+}
+
+function whoLosesAccess({ to, isMove }: Wish, known: Known, { copies, leaving, left }: Facts): string[] {
+  const target = teamOf(to)
+  const staysThere = isMove && copies.going.size > 0 && target?.policy && !canCopyFrom(target)
   const membersThere = to ? membersOf(to) : undefined
   const losses = Map.groupBy(
-    facts.moving.flatMap(record =>
+    leaving.flatMap(record =>
       (known.recipients.get(idOf(record)) ?? [])
         .filter(({ userId }) => !membersThere?.has(userId ?? ''))
         .map(({ email }) => ({ email, record })),
     ),
     ({ email }) => email,
   )
-  for (const [email, lost] of losses)
-    say(
-      lost.map(({ record }) => record),
-      names => `${email} loses access to ${names}.`,
-    )
-  for (const [vault, lost] of Map.groupBy(facts.moving, vaultOf)) {
-    const losing = vault && whoLoses(vault, to)
-    if (losing) say(lost, names => `${losing} loses access to ${names}.`)
-  }
-  say(facts.withoutRoute, names => `${names} can't be reached there, since a jump host can't come along.`)
-  const [lackingKey, lackingSignIn] = [isEntry, (record: Stored) => !isEntry(record)].map(isMeant =>
-    facts.withoutSignIn.filter(isMeant),
-  )
-  say(
-    lackingSignIn!,
-    (names, either) =>
-      `${names} will ask for a login there, since ${either('its', 'their')} key or identity can't come along.`,
-  )
-  say(
-    lackingKey!,
-    (names, either) =>
-      `${names} ${either('goes without its key, which', 'go without their keys, which')} can't come along.`,
-  )
-  if (teamOf(to)?.policy?.hardwareKeysOnly)
-    say(
-      facts.there.filter(record => !isEntry(record) && !(withSignIn && usesSecurityKey(record, known))),
+  return [
+    ...(staysThere
+      ? [`You can't take ${copies.going.size === 1 ? 'it' : 'them'} out of ${target.name} again.`]
+      : []),
+    ...[...losses].flatMap(([email, lost]) =>
+      about(
+        lost.map(({ record }) => record),
+        names => `${email} loses access to ${names}.`,
+      ),
+    ),
+    ...[...Map.groupBy(leaving, vaultOf)].flatMap(([vault, lost]) => {
+      const losing = vault && whoLoses(vault, to)
+      return losing ? about(lost, names => `${losing} loses access to ${names}.`) : []
+    }),
+    ...[...Map.groupBy(left, vaultOf)].flatMap(([vault, kept]) =>
+      about(
+        kept,
+        (names, either) =>
+          `${names} ${either('stays', 'stay')} in ${vaultName(vault)}. Delete ${either('it', 'them')} there if nobody else may have ${either('it', 'them')}.`,
+      ),
+    ),
+  ]
+}
+
+function whatIsLacking({ to, withSignIn }: Wish, known: Known, { copies }: Facts): string[] {
+  const there = vaultName(to)
+  const going = [...copies.going.keys()]
+  const isHost = (record: Stored) => !isEntry(record)
+  const withoutSignIn = [...copies.withoutSignIn]
+  const wantsSecurityKeys = teamOf(to)?.policy?.hardwareKeysOnly
+  return [
+    ...about(
+      [...copies.withoutRoute],
+      names => `${names} can't be reached there, since a jump host can't come along.`,
+    ),
+    ...about(
+      withoutSignIn.filter(isHost),
+      (names, either) =>
+        `${names} will ask for a login there, since ${either('its', 'their')} key or identity can't come along.`,
+    ),
+    ...about(
+      withoutSignIn.filter(isEntry),
+      (names, either) =>
+        `${names} ${either('goes without its key, which', 'go without their keys, which')} can't come along.`,
+    ),
+    ...about(
+      going.filter(
+        record => wantsSecurityKeys && !isEntry(record) && !(withSignIn && usesSecurityKey(record, known)),
+      ),
       names => `${there} takes security keys only, and ${names} can't be used there without one.`,
-    )
-  // Keys that come along with hosts aren't named again: the sentence above is about their hosts.
-  if (teamOf(to)?.policy?.hardwareKeysOnly && facts.there.every(isEntry))
-    say(
-      facts.there.filter(record => isEntry(record) && !isSecurityKey(record, known)),
+    ),
+    // Keys that come along with hosts aren't named again: the sentence above is about their hosts.
+    ...about(
+      going.filter(
+        record =>
+          wantsSecurityKeys && going.every(isEntry) && isEntry(record) && !isSecurityKey(record, known),
+      ),
       names => `${there} takes security keys only, so ${names} can't be used there.`,
-    )
-  say(
-    facts.there.filter(record => isEntry(record) && kindOf(record) === 'security-key'),
-    names => `${names} can be used only by whoever holds that security key.`,
-  )
-  /** What is there already may have another name, under which the person finds it. */
-  const nameThere = (record: Stored) => {
-    const id = facts.newIds.get(idOf(record)) ?? ''
-    const name = nameOf(known.hosts.get(id) ?? known.entries.get(id) ?? record)
-    return name === nameOf(record) ? name : `${nameOf(record)} (called ${name} there)`
-  }
-  say(
-    facts.present,
-    (names, either) =>
-      `${names} ${either('is', 'are')} in ${there} already and ${either('stays', 'stay')} as before.`,
-    nameThere,
-  )
-  say(
-    facts.stillNeeded,
-    (names, either) =>
-      `${names} ${either('is', 'are')} copied, since other entries here still need ${either('it', 'them')}.`,
-  )
-  say(
-    facts.sharedByOthers,
-    (names, either) =>
-      `${names} ${either('stays', 'stay')}, since somebody else shares ${either('it', 'them')} with you.`,
-  )
-  if (facts.unreadableIn.length > 0)
-    remarks.push(`What can't be read in ${listed(facts.unreadableIn, 4)} stays there.`)
-  return remarks
+    ),
+    ...about(
+      going.filter(record => isEntry(record) && kindOf(record) === 'security-key'),
+      names => `${names} can be used only by whoever holds that security key.`,
+    ),
+  ]
 }

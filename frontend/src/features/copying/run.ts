@@ -1,4 +1,6 @@
 // Carries a plan out: all of it is sealed and stored in one batch, or nothing.
+import { callCommand } from '@/bridge'
+
 import { currentUserId } from '../account/store'
 import { expectHosts } from '../agents/tree'
 import { copyChoices } from '../hosts/host-choices'
@@ -9,8 +11,10 @@ import {
   findAnywhere,
   inserting,
   moving,
+  notingFollower,
   removingFollower,
   resealedFor,
+  resealing,
   sealChanged,
   sealNew,
   type Columns,
@@ -54,8 +58,8 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
         console.error('[Copying] Could not tell the agents where the hosts are now:', failure),
       ),
     )
-  for (const { table, id, newId } of done!.entries)
-    if (table === hostTable && id !== newId)
+  for (const { table, id, newId, adaptation } of done!.entries)
+    if (table === hostTable && id !== newId && !adaptation?.givesSignIn)
       await copyChoices(id, newId).catch(failure =>
         console.error("[Copying] Could not keep this device's choices for a host:", failure),
       )
@@ -67,31 +71,55 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
 }
 
 /**
- * What the person has agreed to: which entries go, which of them move, which folders are deleted, who will read them,
- * and the remarks.
+ * What the person has agreed to: which entries go, which of them move, what is deleted, who will read them, and the
+ * remarks.
  */
-const termsOf = ({ entries, emptied, readers, remarks }: Plan) =>
+const termsOf = ({ entries, spare, readers, remarks }: Plan) =>
   JSON.stringify([
     entries.map(({ id, newId }) => `${id} ${id === newId}`).sort(),
-    emptied.toSorted(),
+    spare.map(({ id }) => id).sort(),
     readers,
     remarks.toSorted(),
   ])
 
 async function statementsOf(plan: Plan): Promise<Statement[]> {
-  const rows = await findAnywhere(plan.entries.map(({ id }) => id))
+  const rows = await findAnywhere(plan.entries.flatMap(({ id, newId }) => [id, newId]))
   const stored = new Map(rows.map(row => [row.id, row]))
+  const moved = plan.entries.filter(({ id, newId }) => id === newId)
   const storing = await eachOf(plan.entries, 8, async entry => {
     const row = stored.get(entry.id)
-    if (!row) throw new Error(`${entry.name} is no longer there.`)
+    const there = stored.get(entry.newId)
+    if (!row || (entry.adaptation?.givesSignIn && !there))
+      throw new Error(`${entry.name} is no longer there.`)
+    if (entry.adaptation?.givesSignIn) return givingSignIn(entry, entry.adaptation, there!)
     return asCopyOf(entry.id, await storingEntry(plan, entry, row))
   })
   return [
     ...storing,
     ...(await takingHostKeys(plan)).map(one => asCopyOf('', one)),
     ...(await keepingOwnLogins(plan)),
-    ...plan.emptied.map(id => removingFollower(folderTable, id)),
+    ...plan.spare.flatMap(({ table, id }) => [
+      // A folder comes back with whatever was in it.
+      ...(table === folderTable ? [] : moved.map(entry => notingFollower(entry.id, id))),
+      removingFollower(table, id),
+    ]),
   ]
+}
+
+/** All else in the other vault's record stays as it is. */
+async function givingSignIn(
+  { id, newId }: PlannedEntry,
+  { idMappings, changes }: Adaptation,
+  there: SealedRow,
+): Promise<Statement> {
+  const { metadata, password = null } = await callCommand('host_get_data', {
+    hostId: id,
+    includePassword: true,
+  })
+  const { authType, sshKeyId = '', fido2KeyId = '', identityId = '' } = metadata
+  const [key, fido2Key, identity] = [sshKeyId, fido2KeyId, identityId].map(id => idMappings.get(id) ?? null)
+  const signIn = { authType, password, sshKeyId: key, fido2KeyId: fido2Key, identityId: identity }
+  return resealing(hostTable, newId, await sealChanged(hostTable, there, changes ?? signIn))
 }
 
 const asCopyOf = (original: string, one: Statement): Statement =>

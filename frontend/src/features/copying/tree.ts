@@ -45,7 +45,7 @@ export function emptied(
   chosen: readonly Folder[],
   inUse: Iterable<string | null>,
   { folders }: Known,
-): string[] {
+): Pick<PlannedEntry, 'table' | 'id'>[] {
   const kept = new Set([...new Set(inUse)].flatMap(id => folderPath(folders, id)))
-  return chosen.filter(folder => !kept.has(folder)).map(({ id }) => id)
+  return chosen.filter(folder => !kept.has(folder)).map(({ id }) => ({ table: folderTable, id }))
 }

@@ -14,7 +14,11 @@ const nouns: readonly (readonly [RecordTable, string, string])[] = [
   ['cache_encrypted_identity', 'identity', 'identities'],
 ]
 
-/** "12 hosts, 3 keys and 2 identities". Folders count only where nothing else does. */
+/** Folders count only where nothing else does. */
+export const countOf = (entries: readonly PlannedEntry[]) =>
+  entries.filter(({ table }) => nouns.some(([named]) => named === table)).length || entries.length
+
+/** "12 hosts, 3 keys and 2 identities", or "2 folders". */
 export function amountOf(entries: readonly PlannedEntry[]): string {
   const amounts = nouns.flatMap(([table, one, many]) => {
     const count = entries.filter(entry => entry.table === table).length

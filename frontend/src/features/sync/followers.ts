@@ -1,5 +1,6 @@
-// What a move changes beside its entry: it removes the host key that the old vault no longer needs, and when a host
-// moves without its login, it stores that as an identity of the person's own. All of it is undone when the move fails.
+// What a move changes beside its entry: it removes the host key, and a team's key or identity, that the old vault no
+// longer needs. When a host moves without its login, it stores that as an identity of the person's own. All of it is
+// undone when the move fails.
 import { hostTable, useHosts } from '../hosts/store'
 import {
   eachOf,
@@ -12,7 +13,7 @@ import {
   type Statement,
 } from '../records/records'
 import type { SyncRun } from './run'
-import { findDeletion, undoing, type Former } from './waiting'
+import { findDeletion, undoing, type Former, type Queued } from './waiting'
 
 const identityTable = 'cache_encrypted_identity'
 
@@ -24,7 +25,7 @@ export async function returningFollowers(run: SyncRun, formers: readonly Former[
   const ids = [...new Set(formers.flatMap(({ payload }): string[] => JSON.parse(payload).followers ?? []))]
   const deletions = await eachOf(ids, 8, id => findDeletion(run, id))
   return [
-    ...deletions.flatMap(deletion => (deletion?.entityType === 'fingerprint' ? undoing(deletion) : [])),
+    ...deletions.flatMap(deletion => (deletion && !isOwnLogin(deletion) ? undoing(deletion) : [])),
     ...(await removingUnusedLogins(
       run,
       new Map(formers.map(({ entityId, quarantinedAt }) => [entityId, quarantinedAt])),
@@ -33,6 +34,10 @@ export async function returningFollowers(run: SyncRun, formers: readonly Former[
     ...formers.flatMap(former => returningLogin(run, former)),
   ]
 }
+
+/** An identity that a move had made, and that the person has deleted since. */
+const isOwnLogin = ({ entityType, payload }: Queued) =>
+  entityType === 'identity' && !JSON.parse(payload).teamId
 
 /**
  * Brings back the login that this device remembered for the host before its move, unless the person has chosen another

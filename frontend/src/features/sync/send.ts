@@ -43,13 +43,6 @@ function nextToSend(waiting: Queued[]): Queued[] {
   return free.length > 0 ? free : puts // they are each other's jump hosts
 }
 
-/**
- * Deletes of folders and host keys wait until the moves out of their vault are through: an entry that has to stay needs
- * them.
- */
-const mayFollow = ({ operation, entityType }: Queued) =>
-  operation === 'delete' && (entityType === 'folder' || entityType === 'fingerprint')
-
 /** Gives the reason for which changes stay in the queue, if any do. */
 export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   const staying = new Map<string, string>()
@@ -94,8 +87,9 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
     const next = nextToSend(
       (await oldestOfEachEntry(run.userId)).filter(queued => {
         const { teamId }: ServerRecord = JSON.parse(queued.payload)
-        const isNeeded = mayFollow(queued) && vaults.has(teamId ?? null)
-        return !isNeeded && !staying.has(queued.entityId) && !teamOf(teamId)?.refusal
+        // Deletes wait until the moves out of their vault are through: an entry that has to stay may need what they delete.
+        const mayBeNeeded = queued.operation === 'delete' && vaults.has(teamId ?? null)
+        return !mayBeNeeded && !staying.has(queued.entityId) && !teamOf(teamId)?.refusal
       }),
     )
     if (next.length === 0) break
