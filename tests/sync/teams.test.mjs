@@ -203,6 +203,24 @@ test('what a server never takes for a team is deleted with its copy, and only th
   )
 })
 
+test('what somebody has changed in a team that they are no longer in is still called by its name', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId, hostId } = await newTeam(a, b)
+  await catchUp(b)
+  cutOff(b)
+  await b.hosts.updateHost(hostId, { name: 'www' })
+  await act(a, 'removeMember', teamId, b.userId)
+  mend(b)
+  await catchUp(b)
+  await b.restart()
+  const [copy, ...others] = await copiesOn(b)
+  assert.deepEqual(others, [])
+  await failsWith(b.keptCopies.inspect(copy), /./)
+  assert.deepEqual(await b.lostNames.lostNames(runOf(b), copy), { name: 'www', team: 'Ops' })
+  await decide(b, 'discardCopy', copy)
+  assert.deepEqual(await copiesOn(b), [])
+})
+
 test("a viewer's device opens what it has, without the server, after the team got a new key", async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId } = await newTeam(a, c)
