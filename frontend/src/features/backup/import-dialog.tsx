@@ -161,8 +161,8 @@ function Preview({
         <p className="font-medium">{listed(countsOf(opened)) || 'Nothing is missing'}</p>
         <div className="flex flex-col gap-1 text-sm text-muted-foreground">
           <p>
-            Made on {dayAndTime(opened.exportedAt)}. They come in as new entries, beside anything you already
-            have.
+            Made on {dayAndTime(opened.exportedAt)}.
+            {opened.entries.length > 0 && ' They come in as new entries, beside anything you already have.'}
           </p>
           {fromTeams > 0 && (
             <p>

@@ -10,7 +10,7 @@ import { UnreachableError, type Answer } from '../server/request'
 import { arriving, emptyingQueue, takeBack, type Untaken } from './moves'
 import type { SyncRun } from './run'
 import { useSyncStatus } from './status'
-import { findFormer, ofEntry, vaultsBeingLeft, type Queued } from './waiting'
+import { findFormer, ofEntry, movesUnderWay, type Queued } from './waiting'
 import { deleteRecord, failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
 
 const atOnce = 4
@@ -83,12 +83,16 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   }
 
   while (!isInVain) {
-    const vaults = await vaultsBeingLeft(run)
+    const moving = await movesUnderWay(run)
     const next = nextToSend(
       (await oldestOfEachEntry(run.userId)).filter(queued => {
         const { teamId }: ServerRecord = JSON.parse(queued.payload)
-        // Deletes wait until the moves out of their vault are through: an entry that has to stay may need what they delete.
-        const mayBeNeeded = queued.operation === 'delete' && vaults.has(teamId ?? null)
+        // What a host needs is deleted once the moves out of its vault are through: the host may have to stay.
+        const mayBeNeeded =
+          queued.operation === 'delete' &&
+          queued.entityType !== 'host' &&
+          moving.vaults.has(teamId ?? null) &&
+          !moving.entries.has(queued.entityId)
         return !mayBeNeeded && !staying.has(queued.entityId) && !teamOf(teamId)?.refusal
       }),
     )

@@ -31,14 +31,17 @@ export interface Former {
 export const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 export const isWaiting = `"status" = 'moving' AND "recoveryAction" IS NULL`
 
-/** The vaults that entries are moving out of. A move is over when the server has taken it, or the entry is back. */
-export async function vaultsBeingLeft(run: SyncRun): Promise<Set<string | null>> {
-  const formers = await query<{ teamId: string | null }>(
-    `SELECT DISTINCT json_extract("payload", '$.teamId') AS "teamId" FROM sync_quarantine
+/** The entries that are moving, and the vaults that they leave. A move is over when the server has decided on it. */
+export async function movesUnderWay(run: SyncRun) {
+  const formers = await query<{ entityId: string; teamId: string | null }>(
+    `SELECT "entityId", json_extract("payload", '$.teamId') AS "teamId" FROM sync_quarantine
      WHERE "cacheOwnerUserId" = ?1 AND "status" = 'moving'`,
     [run.userId],
   )
-  return new Set(formers.map(({ teamId }) => teamId))
+  return {
+    entries: new Set(formers.map(({ entityId }) => entityId)),
+    vaults: new Set(formers.map(({ teamId }) => teamId)),
+  }
 }
 
 /** The version from before the first move of the entry that the server has not answered yet. */
