@@ -1,6 +1,7 @@
 #pragma once
 
 #include "accounts/local_vaults/local_vaults.h"
+#include "hosts/manager.h"
 #include "key_manager/vault_entry.h"
 #include "sample.h"
 #include "slow_steps.h"
@@ -84,6 +85,7 @@ class LocalVault : public testing::Test {
     key_manager::KeyManagerState& account_ =
         app_.manage<key_manager::KeyManagerState>(app_.manage<key_manager::AccountScope>());
     teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
+    hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
     VaultManagerState& entries_ = app_.manage<VaultManagerState>();
     accounts::LocalVaults& vaults_ = app_.manage<accounts::LocalVaults>(
         account_, app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, home_.path()));
