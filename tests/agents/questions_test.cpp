@@ -130,33 +130,42 @@ TEST_F(Questions, OfAnAgentHaveOneNoticeThatGoesWithThem) {
     const auto shows = [&](std::size_t calls) {
         support::run_until([&] { return desktop.calls().size() == calls; });
     };
+    const auto write = [&] {
+        return begin(agent_, "write_file", {{"server", "web"}, {"path", "x"}, {"content", ""}});
+    };
     auto first = run("id");
     const auto asked = question();
     shows(1);
     auto second = run("id");
+    const auto alike = question();
+    auto third = write();
     const auto last = question();
     answer(asked, "deny");
     first.wait();
-    answer(last, "deny");
+    answer(alike, "deny");
     shows(2);
-
-    first = begin(agent_, "write_file", {{"server", "web"}, {"path", "x"}, {"content", ""}});
+    answer(last, "deny");
     shows(3);
+
+    first = write();
+    shows(4);
     support::run_until([&] {
         desktop.close(2); // velith may not know yet that it is shown
         return !runtime_.notices.is_shown(2);
     });
     second = run("id");
-    shows(4);
-    sign_in("u2");
     shows(5);
-    const std::string command = "Notify 0 Bot needs your approval: It wants to run a command on web. "
-                                "Open velith to allow or deny it.";
-    EXPECT_EQ(desktop.calls(),
-              (std::vector<std::string>{command, "CloseNotification 1",
-                                        "Notify 0 Bot needs your approval: It wants to write a file on web. "
-                                        "Open velith to allow or deny it.",
-                                        command, "CloseNotification 3"}));
+    sign_in("u2");
+    shows(6);
+    const auto notice = [](int replaced, const char* wish) {
+        return fmt::format(
+            "Notify {} Bot needs your approval: It wants to {} on web. Open velith to allow or "
+            "deny it.",
+            replaced, wish);
+    };
+    EXPECT_EQ(desktop.calls(), (std::vector{notice(0, "run a command"), notice(1, "write a file"),
+                                            std::string("CloseNotification 1"), notice(0, "write a file"),
+                                            notice(0, "write a file"), std::string("CloseNotification 3")}));
 }
 
 class Unattended : public Questions {

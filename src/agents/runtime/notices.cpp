@@ -14,11 +14,6 @@ namespace {
 
 constexpr std::size_t longest_name = 60;
 
-struct Notice {
-    std::string title;
-    std::string body;
-};
-
 Notice notice_for(const ApprovalRequest& request) {
     const auto agent = shown_name(request.agentName, "An AI agent");
     const auto server = shown_name(request.hostName, "a server");
@@ -71,30 +66,63 @@ void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const A
     const auto table = table_.lock();
     if (table->owner != epoch)
         return;
-    table->waiting.emplace(request.id, request.agentId);
+    table->waiting.push_back({request.id, request.agentId, notice_for(request)});
     if (!desktop || !desktop->is_available() || is_noticed || table->shown.contains(request.agentId))
         return;
     const auto id = table->last_id = table->last_id % INT32_MAX + 1;
     table->shown.emplace(request.agentId, id);
-    tasks::spawn([this, desktop, id, notice = notice_for(request)] {
-        if (const auto shown = desktop->show(id, notice.title, notice.body); !shown) {
-            log::warn("[Agents] Could not show the notification: {}", shown.error());
-            forget(id);
-        } else if (!is_shown(id)) { // the questions ended before the desktop showed the notice
-            desktop->take_back({&id, 1});
+    show(*desktop, id);
+}
+
+std::optional<Notice> Notices::Table::oldest_of(const std::string& agent_id) const {
+    const auto question = std::ranges::find(waiting, agent_id, &Question::agent_id);
+    return question == waiting.end() ? std::nullopt : std::optional(question->notice);
+}
+
+std::optional<Notice> Notices::text_of(std::int32_t notice_id) {
+    const auto table = table_.lock();
+    for (const auto& [agent_id, id] : table->shown)
+        if (id == notice_id)
+            return table->oldest_of(agent_id);
+    return std::nullopt;
+}
+
+void Notices::show(shell::Notifications& desktop, std::int32_t notice_id) {
+    tasks::spawn([this, &desktop, notice_id] {
+        // Questions can end while the desktop shows the notice.
+        std::optional<Notice> told;
+        for (auto notice = text_of(notice_id); notice != told; notice = text_of(notice_id)) {
+            if (!notice)
+                return desktop.take_back({&notice_id, 1});
+            if (const auto shown = desktop.show(notice_id, notice->title, notice->body); !shown) {
+                log::warn("[Agents] Could not show the notification: {}", shown.error());
+                return forget(notice_id);
+            }
+            told = std::move(notice);
         }
     });
 }
 
 void Notices::take_back(const shell::App& app, const std::string& request_id) {
     auto table = table_.lock();
-    const auto question = table->waiting.extract(request_id);
-    if (!question || std::ranges::count(table->waiting | std::views::values, question.mapped()) > 0)
+    const auto question = std::ranges::find(table->waiting, request_id, &Question::id);
+    if (question == table->waiting.end())
         return;
-    const auto notice = table->shown.extract(question.mapped());
+    const auto agent_id = question->agent_id;
+    const auto told = table->oldest_of(agent_id);
+    table->waiting.erase(question);
+    const auto shown = table->shown.find(agent_id);
+    const auto next = table->oldest_of(agent_id);
+    if (shown == table->shown.end() || next == told)
+        return;
+    const auto id = shown->second;
+    if (!next)
+        table->shown.erase(shown);
     table.unlock();
-    if (notice)
-        app.notifications().take_back({&notice.mapped(), 1});
+    if (next)
+        show(app.notifications(), id);
+    else
+        app.notifications().take_back({&id, 1});
 }
 
 void Notices::forget(std::int32_t notice_id) {

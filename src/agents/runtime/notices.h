@@ -9,8 +9,15 @@ namespace velith::agents {
 // A name as one short line. `fallback` replaces a name of nothing but blanks and control characters.
 std::string shown_name(std::string_view name, std::string_view fallback);
 
+struct Notice {
+    std::string title;
+    std::string body;
+
+    bool operator==(const Notice&) const = default;
+};
+
 // The desktop notifications that tell of agents' questions when the user looks at another program. Each agent
-// has one at a time, which stays until none of its questions waits: an agent can ask hundreds.
+// has one at a time, since it can ask hundreds. It tells of the oldest question that still waits.
 class Notices {
   public:
     // Makes the main window ask for attention, and shows a notice when that window is closed or no window of
@@ -25,12 +32,25 @@ class Notices {
     bool is_shown(std::int32_t notice_id);
 
   private:
+    struct Question {
+        std::string id;
+        std::string agent_id;
+        Notice notice;
+    };
+
     struct Table {
         std::uint64_t owner = 0;
         std::int32_t last_id = 0;
-        std::map<std::string, std::string> waiting; // agent ids, by the ids of their open questions
-        std::map<std::string, std::int32_t> shown;  // notice ids, by the ids of their agents
+        std::vector<Question> waiting;             // the oldest first
+        std::map<std::string, std::int32_t> shown; // notice ids, by the ids of their agents
+
+        std::optional<Notice> oldest_of(const std::string& agent_id) const;
     };
+
+    // What a notice is to tell now. Nothing when it isn't to be shown any more.
+    std::optional<Notice> text_of(std::int32_t notice_id);
+    // Shows the notice, or has it tell something else, without waiting for the desktop.
+    void show(shell::Notifications& desktop, std::int32_t notice_id);
 
     Guarded<Table> table_{Rank::agent_notices};
 };
