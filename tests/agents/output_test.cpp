@@ -56,18 +56,24 @@ TEST(TerminalCodes, AreStripped) {
         EXPECT_EQ(strip_terminal_codes(output), plain);
 }
 
-TEST(TypedKeys, StayUntilEnterHasRunThemAndThreeMoreSendingsHaveCome) {
+TEST(TypedKeys, StayWhileTheyCanStillRun) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
-        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "⌫^Cls⏎top"},
+        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "top"},
         {{"rm a", "\x7F", "\x03", "\x04"}, "rm a⌫^C^D"},
         {{"rm cache \\\r-v \\\r-v \\\r-v \\\r", "\x0C"},
-         "rm cache \\⏎-v \\⏎-v \\⏎-v \\⏎⟨U+000C⟩"},       // it goes on
-        {{"a\r", "b\r", "c\r", "\x16\r", "d"}, "c⏎^V⏎d"}, // an Enter that is typed into the line
+         "rm cache \\⏎-v \\⏎-v \\⏎-v \\⏎⟨U+000C⟩"},     // it goes on
+        {{"a\r", "b\r", "c\r", "\x16\r", "d"}, "^V⏎d"}, // an Enter that is typed into the line
+        {{"ls\r", "for i in 1\rdo\r", ":\r"}, "for i in 1⏎do⏎:⏎"},
+        {{"for i in 1\rdo\r", ":\r", "done\r"}, ""},
+        {{"rm 'a\r", "b"}, "rm 'a⏎b"},
+        {{"cat <<E |\r", "a\r"}, "cat <<E |⏎a⏎"},
+        {{"for i in 1; do :; done; grep for x\r"}, ""},
+        {{"rm \\\r", "a\r"}, ""},
         {{"\x1B[200~a\r", "b\r", "c\r", "d\r"}, "^[[200~a⏎b⏎c⏎d⏎"},
-        {{"\x1B[200~a\r", "b\r", "\x1B[201~\r", "c\r"}, "b⏎^[[201~⏎c⏎"},
+        {{"\x1B[200~a\r", "b\r", "\x1B[201~\r", "c\r"}, ""},
         {{"é", std::string(TypedKeys::most - 1, 'x')},
          "⟨earlier keys left out⟩" + std::string(TypedKeys::most - 1, 'x')},
-        {{std::string(TypedKeys::most + 1, 'x'), "\r", "a\r", "b\r"}, "⏎a⏎b⏎"},
+        {{std::string(TypedKeys::most + 1, 'x'), "\r", "a\r", "b\r"}, ""},
     };
     for (const auto& [typed, shown] : cases) {
         TypedKeys keys;

@@ -364,9 +364,8 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   }
   const mark = `/tmp/print-${process.pid}`
   // Together these make a command that none of them shows, so each question shows what is there, and what was typed
-  // before: the terminal needn't show that.
-  const sendings = ['expr 6 + 36⏎']
-  let unrun = 1
+  // before and can still run: the terminal needn't show that.
+  let unrun = ''
   for (const [input, there, keys = input.text.replaceAll('\n', '⏎')] of [
     [{ text: 'touch kept-copy' }, '$'],
     [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy', '⌫'.repeat(5)],
@@ -385,15 +384,17 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
     [{ text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` }, '$'],
   ]) {
     const typed = agent.use('terminal_send', { terminal_id: first, ...input })
-    const label = 'Typed before, and may not all have run yet'
-    const before = sendings.slice(-Math.max(unrun, 3)).join('')
-    await answer(`${there}\n${label}\n${before}\nKeys\n${keys}\n`, 'Allow once')
+    await questionShows(`Keys\n${keys}\n`)
+    const label = 'Typed before, and can still run'
+    const question = await questionShows(unrun ? `${there}\n${label}\n${unrun}\n` : there)
+    assert.equal(question.includes(label), unrun !== '')
+    await answer(keys, 'Allow once')
     assert.match(await typed, /^Sent/)
-    sendings.push(keys)
-    unrun = keys.includes('⏎') ? 1 : unrun + 1
+    if (!unrun.startsWith('for')) unrun = keys.endsWith('⏎') && !keys.startsWith('for') ? '' : unrun + keys
+    else if (keys === 'done⏎') unrun = ''
   }
   const typed = agent.use('terminal_send', { terminal_id: first, key: 'ctrl_c' })
-  await questionShows('printf %0900d 7⏎\nKeys\n')
+  await questionShows('Keys\n^C\n')
   await focusIsOn(window, 'Deny')
   const placeOfButtons = () =>
     window.run(() => document.querySelector('[role=alertdialog] footer').getBoundingClientRect().y)

@@ -6,15 +6,15 @@
 
 namespace velith::agents {
 
-// What an agent has typed into a terminal and Enter may not have run yet, and what it has sent just before
-// that: a line can go on in the next one, after a backslash or within quotes, and SQL does so until its
-// semicolon. The terminal needn't show any of it: a program can switch the echo off, or paint over the lines.
+// What an agent has typed into a terminal and can still run: what Enter may not have run yet, and lines that
+// a shell takes for the start of a command, as it does after a backslash or within quotes. The terminal
+// needn't show any of it: a program can switch the echo off, or paint over the lines.
 class TypedKeys {
   public:
     // The most that is kept, in bytes. The newest keys stay.
     static constexpr std::size_t most = 16'384;
-    // How much stays once Enter has run it: what the agent has sent at its last times. Each was a question of
-    // its own, if the user was asked.
+    // How long the start of a command can stay: until the agent has sent something so many times since. Each
+    // was a question of its own, if the user was asked.
     static constexpr std::size_t kept_sendings = 3;
 
     // Call it once for all that is sent at a time.

@@ -35,6 +35,7 @@ export function AgentText({
   text,
   textBelow,
   isKeys = false,
+  isSmall = false,
   className,
 }: {
   label: string
@@ -42,6 +43,7 @@ export function AgentText({
   /** For a live text: the box keeps its height, and shows the end of `text` until somebody scrolls in it. */
   textBelow?: string
   isKeys?: boolean
+  isSmall?: boolean
   className?: string
 }) {
   const box = useRef<HTMLPreElement>(null)
@@ -82,7 +84,9 @@ export function AgentText({
         tabIndex={overflows ? 0 : undefined}
         className={classes(
           exactLook,
-          'min-h-8.5 overflow-y-auto rounded-md border border-input bg-muted px-2 py-1.5 text-base whitespace-break-spaces wrap-anywhere select-text',
+          isSmall ? 'min-h-7' : 'min-h-8.5',
+          'overflow-y-auto rounded-md border border-input bg-muted px-2 whitespace-break-spaces wrap-anywhere select-text',
+          isSmall ? 'py-1 text-sm' : 'py-1.5 text-base',
           isLive && 'relative h-28',
         )}
       >

@@ -104,16 +104,14 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         )
       }
     >
-      {request.terminalId && <TabOfKeys id={request.terminalId} onChange={() => setTerminalChanged(true)} />}
-      {/* Also when the terminal shows it: what that shows can change at any time, and would move the buttons. */}
-      {typedBefore && (
-        <AgentText label="Typed before, and may not all have run yet" text={typedBefore} isKeys />
-      )}
       <AgentText
         label={(action && purposes[action]) ?? kinds[kind].detail}
         text={detail}
         isKeys={kind === 'terminalInput'}
       />
+      {request.terminalId && <TabOfKeys id={request.terminalId} onChange={() => setTerminalChanged(true)} />}
+      {/* Also when the terminal shows it: what that shows can change at any time, and would move the buttons. */}
+      {typedBefore && <AgentText label="Typed before, and can still run" text={typedBefore} isKeys isSmall />}
       {mayReachShell && (
         <Warning>
           The terminal has changed since you were asked. If a program has ended there, a shell gets these keys
