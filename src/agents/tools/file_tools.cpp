@@ -206,6 +206,16 @@ Result<std::string, std::string> content_of(WriteFileArgs& args) {
     return std::string(as_text(*bytes));
 }
 
+Result<void, std::string> look_for_links(const Mandate& mandate) {
+    const auto& path = mandate.action.text;
+    if (mandate.action.as_root && !path.starts_with('/'))
+        return {}; // root's home is another one
+    const auto connection = TRY(mandate.connection());
+    const auto permit = TRY(mandate.begin_on(*connection));
+    const auto sftp = connection->sftp(mandate.stop);
+    return sftp ? refuse_visible_links(*sftp, path, mandate.stop) : Result<void, std::string>();
+}
+
 } // namespace
 
 Result<Call, std::string> list_directory(AgentsRuntime& runtime, const AgentIdentity& agent,
@@ -234,6 +244,7 @@ Result<Call, std::string> write_file(AgentsRuntime& runtime, const AgentIdentity
                               }));
     call.size = content.size();
     call.appends = args.append;
+    call.check = look_for_links;
     if (text::is_utf8(content))
         call.preview = visible_text(cut(content, longest_preview));
     return call;

@@ -28,8 +28,8 @@ class Action {
 
     Outcome run(const Ask* ask, Requests::Reporter& reporter) {
         if (ask)
-            if (const auto found = mandate_.find_login(); !found)
-                return fail(ActivityOutcome::failed, found.error());
+            if (const auto ready = prepare_question(); !ready)
+                return fail(ActivityOutcome::failed, ready.error());
         const auto request = ask ? std::optional(question(*ask)) : std::nullopt;
         const auto verdict = request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
         if (request)
@@ -60,6 +60,12 @@ class Action {
     std::string detail() const {
         return call_.kind == ActivityKind::terminal_input ? visible_input(call_.action.text)
                                                           : visible_text(call_.action.text);
+    }
+
+    Result<void, std::string> prepare_question() {
+        if (call_.check && mandate_.can_connect())
+            TRY(call_.check(mandate_));
+        return mandate_.find_login();
     }
 
     ApprovalRequest question(const Ask& ask) const {

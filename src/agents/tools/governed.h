@@ -23,6 +23,7 @@ struct Call {
     std::optional<std::string> preview = {};      // this and the next two are for a write
     std::optional<std::uint64_t> size = {};
     bool appends = false;
+    std::function<Result<void, std::string>(const Mandate&)> check = {}; // before the user is asked
     std::function<Result<ActionReport, std::string>(const Mandate&)> body;
 };
 

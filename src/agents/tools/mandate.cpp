@@ -96,14 +96,17 @@ Result<void, std::string> Mandate::recheck_user(const std::string& user,
     return {};
 }
 
+bool Mandate::can_connect() const {
+    return present_connection() || runtime.app().window("main");
+}
+
 Result<void, std::string> Mandate::find_login() {
     if (!target.destination || target.destination->host().signed_in_as)
         return {};
     auto& login = target.destination->stops.back().signed_in_as;
-    const auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
-    if (connection && connection->destination.agrees_with(*target.destination)) {
+    if (const auto connection = present_connection()) {
         login = connection->username;
-    } else if (runtime.app().window("main")) { // a closed window can't answer
+    } else if (can_connect()) {
         const auto prepared = TRY(prepare(*this));
         if (prepared.overrideIdentityId)
             login = ssh::username_of(*runtime.app().state<vault::VaultManagerState>()->lock(),
@@ -134,16 +137,22 @@ std::optional<std::chrono::steady_clock::time_point> Mandate::latest_start() con
            (runtime.clock.since_boot() - *asked.answered_at);
 }
 
+Connections::Connection Mandate::present_connection() const {
+    const auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
+    const bool leads_there =
+        connection && target.destination && connection->destination.agrees_with(*target.destination);
+    return leads_there ? connection : nullptr;
+}
+
 Result<Connections::Connection, std::string> Mandate::connection() const {
     const auto slot = runtime.connections.slot(target.id);
     const auto turn = slot->lock(stop, latest_start());
     const auto shares = TRY(recheck());
     if (!turn)
         return Fail(began_too_late);
-    auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
-    if (!connection || !target.destination || !connection->destination.agrees_with(*target.destination)) {
-        if (connection)
-            runtime.connections.retire(target.id);
+    auto connection = present_connection();
+    if (!connection) {
+        runtime.connections.retire(target.id);
         connection = TRY(open_connection(*this, shares));
     }
     if (asked.at_all && (!target.destination || connection->username != target.destination->host().user()))

@@ -47,6 +47,9 @@ struct Mandate {
     Result<void, std::string> recheck_user(const std::string& user,
                                            const std::optional<std::string>& typed_for_agents) const;
 
+    // False while only a new connection would do, and the main window is closed, which says with what to sign
+    // in. The user is asked all the same, since the notice of the question leads them to that window.
+    bool can_connect() const;
     // Looks up as whom the action will work, so that a question can name that user: somebody may have chosen
     // another login than that of the host's record, and only the window knows it.
     Result<void, std::string> find_login();
@@ -56,6 +59,8 @@ struct Mandate {
     // Until when an action that the user has allowed must begin. Nothing when nobody was asked.
     std::optional<std::chrono::steady_clock::time_point> latest_start() const;
 
+    // The agents' open connection to the target, if there is one that still leads there.
+    Connections::Connection present_connection() const;
     // The agents' connection to the target. Before a new one is opened, the window tells which logins to use.
     Result<Connections::Connection, std::string> connection() const;
     // Waits for a permit on the connection, then rechecks the rights. Fails when the user's yes is too old.

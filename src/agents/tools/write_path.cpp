@@ -61,6 +61,14 @@ std::vector<std::string> parts_of(const std::string& path) {
     return parts;
 }
 
+std::string link_refusal(const SharedSftp& sftp, const std::string& link, const std::string& path,
+                         const std::stop_token& stop) {
+    return fmt::format(
+        "Nothing was written: {} is a link, and the user was not shown where it leads. Give the "
+        "path without links: {}",
+        link, sftp->real_path(path, stop).value_or("(unknown)"));
+}
+
 // Fails when the path leads through a link, or when the given account could still put one there after this
 // check.
 Done check_way(AgentConnection& connection, const SharedSftp& sftp, const std::string& path,
@@ -75,9 +83,7 @@ Done check_way(AgentConnection& connection, const SharedSftp& sftp, const std::s
             return Fail(fmt::format("Could not open {}: {}", path, found.error().text));
         }
         if (found && found->is_link())
-            return Fail(fmt::format("Nothing was written: {} is a link, and the user was not shown where it "
-                                    "leads. Give the path without links: {}",
-                                    part, sftp->real_path(path, stop).value_or("(unknown)")));
+            return Fail(link_refusal(sftp, part, path, stop));
         if (account && !folder.empty() && account->can_replace(found.value_or(Attributes()), in_folder))
             return Fail(
                 fmt::format("Nothing was written: {} can change {}, and could lead root to another "
@@ -92,6 +98,17 @@ Done check_way(AgentConnection& connection, const SharedSftp& sftp, const std::s
 }
 
 } // namespace
+
+Done refuse_visible_links(const SharedSftp& sftp, const std::string& path, const std::stop_token& stop) {
+    for (const auto& part : parts_of(path)) {
+        const auto found = sftp->lstat(part, stop);
+        if (!found)
+            break;
+        if (found->is_link())
+            return Fail(link_refusal(sftp, part, path, stop));
+    }
+    return {};
+}
 
 Done refuse_links(AgentConnection& connection, const SharedSftp& sftp, const std::string& path,
                   const std::stop_token& stop) {

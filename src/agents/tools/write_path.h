@@ -6,6 +6,11 @@
 // Whoever can change a folder of the path can put such a link there.
 namespace velith::agents::tools {
 
+// Fails when the path leads through a link, as far as this session can see. It spares the user a question
+// about a write that would be refused after their yes.
+Result<void, std::string> refuse_visible_links(const SharedSftp& sftp, const std::string& path,
+                                               const std::stop_token& stop);
+
 // Fails when the path leads through a link.
 Result<void, std::string> refuse_links(AgentConnection& connection, const SharedSftp& sftp,
                                        const std::string& path, const std::stop_token& stop);

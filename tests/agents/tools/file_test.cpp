@@ -249,10 +249,13 @@ TEST_F(Files, AreWrittenOnlyWhereTheQuestionSaid) {
         {true, "/root/real/new", "Wrote 1 bytes to /root/real/new as root."},
     };
     share("web", "ask", "readWrite", {{"filesAsRoot", true}});
+    get("list_directory", "."); // with a connection, links are found before anybody is asked
     for (const auto& [as_root, path, expected] : cases) {
         auto writing = start_on("write_file", path, {{"content", "x"}, {"as_root", as_root}});
-        answer(question(), "once");
+        if (!expected.contains("is a link"))
+            answer(question(), "once");
         EXPECT_EQ(writing.get(), expected);
+        EXPECT_EQ(take_all(approval_requested_event), 0u);
     }
     EXPECT_EQ(at_home("cat real/secret; find /root -name new"), "old\n/root/real/new\n");
 
