@@ -19,6 +19,7 @@ using namespace std::chrono_literals;
 
 inline const std::string locked =
     "velith is locked or signed out. Unlock it to let AI agents reach your servers.";
+inline const std::string waits_for_user = "!" + std::string(unconfirmed);
 inline const std::string withdrawn = "velith withdrew the request; nothing was done.";
 
 // The program with the bridge in it. The test plays the user and the agents.

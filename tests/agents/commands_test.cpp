@@ -179,7 +179,9 @@ TEST_F(Settings, KeepTwentyKeysByTheirHashes) {
 TEST_F(Settings, ShareFoldersAndBlockHosts) {
     const auto levels = [&](const std::string& id) {
         const auto resolved = state().resolved;
-        return resolved.contains(id) ? json::to_text(resolved.at(id).effective.levels()) : "none";
+        return !resolved.contains(id)        ? "none"
+               : resolved.at(id).provisional ? "waits"
+                                             : json::to_text(resolved.at(id).effective.levels());
     };
     const std::string granted = R"({"commands":"full","files":"readWrite","filesAsRoot":false})",
                       least = json::to_text(Limits());
@@ -195,8 +197,7 @@ TEST_F(Settings, ShareFoldersAndBlockHosts) {
 
     set_tree({{"h1", "f"}, {"h4", "f"}});
     EXPECT_EQ(json::to_text(state().resolved.at("h4").source), R"({"kind":"folder","folderId":"f"})");
-    EXPECT_TRUE(state().resolved.at("h4").provisional);
-    EXPECT_EQ(levels("h4"), least);
+    EXPECT_EQ(levels("h4"), "waits");
     EXPECT_EQ(call("agents_acknowledge_hosts", {{"hostIds", json::Array{"h4"}}}), R"(["h4"])");
     EXPECT_EQ(call("agents_acknowledge_hosts", {{"hostIds", json::Array{"h4"}}}), "[]");
     EXPECT_EQ(levels("h4"), granted);
@@ -242,7 +243,7 @@ TEST_F(Settings, LetGoOfAHostThatLeftItsFolderAlsoWhenTheDiskIsFull) {
     grant("full");
     runtime_.terminals.add(std::make_shared<AgentTerminal>("t", "s", "h1", "h1", "a", "Bot",
                                                            std::vector<std::string>(), ssh::Destination(),
-                                                           std::nullopt, std::make_shared<Tap>(), 0ms));
+                                                           std::make_shared<Tap>(), 0ms));
     const auto disk = full_disk();
     EXPECT_NE(set_tree({{"h1", "elsewhere"}}), "null");
     EXPECT_TRUE(state().terminals.empty());
@@ -285,6 +286,43 @@ TEST_F(Settings, AreWhatAgentsAreTold) {
             R"({"servers":[{"commands":"rules","files":"read","files_as_root":true,"hostname":"127.0.0.1","id":"b1","name":"Web","port":22,"rules":["id"],"team":"Ops","username":"anna"},)"
             R"({"commands":"ask","files":"none","files_as_root":false,"hostname":"127.0.0.1","id":"web","name":"web","port":22,"rules":[],"team":null,"username":null}]})"));
     EXPECT_EQ(state().hosts.at("b1").files, FileAccess::read_write);
+}
+
+TEST_F(Settings, KeepServersThatSomebodyElseHasPutIntoAFolderFromAgents) {
+    switch_on();
+    auto agent = new_agent();
+    set_tree({{"web", "f"}});
+    grant("full");
+    const std::string order(100'000, 'x');
+    const auto put = [&](const char* id, const std::string& name) {
+        json::Object hosts{{"web", json::Object{{"label", label("web")}, {"folderId", "f"}}}};
+        hosts[id] = json::Object{{"label", label(name)}, {"folderId", "f"}};
+        call("agents_set_tree",
+             {{"tree", json::Object{{"hosts", hosts}, {"folders", parsed(R"({"f":{"name":"F"}})")}}}});
+    };
+    const auto news = [&](const json::Array& left_out = {}) {
+        return call("agents_newly_waiting", {{"leftOut", left_out}});
+    };
+    const auto knock = [&](const std::string& server) {
+        return use(agent, "read_file", {{"server", server}, {"path", "x"}, {"as_root", true}});
+    };
+    EXPECT_EQ(news(), "[]");
+    put("theirs", order);
+    EXPECT_FALSE(use(agent, "list_servers").contains("xxx"));
+    EXPECT_EQ(knock("theirs"), waits_for_user);
+    EXPECT_EQ(knock(order), waits_for_user);
+    EXPECT_EQ(news({"theirs"}), "[]");
+    EXPECT_EQ(news(), R"(["theirs"])");
+    lock();
+    sign_in("u1");
+    agent = new_agent();
+    put("theirs", "web"); // agents know only one server of that name
+    EXPECT_EQ(news(), "[]");
+    EXPECT_TRUE(knock("web").contains("not shared as root"));
+
+    call("agents_acknowledge_hosts", {{"hostIds", json::Array{"theirs"}}});
+    put("theirs", order);
+    EXPECT_TRUE(use(agent, "list_servers").contains('"' + std::string(59, 'x') + "…\""));
 }
 
 TEST_F(Settings, AreNotAskedAboutCallsThatMakeNoSense) {

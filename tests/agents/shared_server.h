@@ -45,7 +45,7 @@ class SharedServer : public AgentProgram {
     }
 
     // As after an edit of the user's own.
-    void confirm() { call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}}); }
+    void confirm() { call("agents_confirm_edit", {{"hostIds", json::Array{"web"}}}); }
 
     void trust(const std::string& id) {
         EXPECT_TRUE(connect(id, "once").starts_with("{"));

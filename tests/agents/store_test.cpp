@@ -157,7 +157,7 @@ TEST(Records, HaveDefaultsThatGrantNothing) {
         json::to_text(*json::read<AgentAccess>(R"({"port":80,"hosts":{"h":{"new":1}}})")),
         R"({"enabled":false,"port":80,"keys":[],"hosts":{"h":{"commands":"ask","files":"none","rules":[],"filesAsRoot":false,"label":{"name":"","hostname":"","port":0}}}})");
     EXPECT_EQ(json::to_text(*json::read<AgentGrants>(R"({"blockedHosts":["b","a","b"]})")),
-              R"({"folders":{},"blockedHosts":["a","b"],"acknowledged":{},"routes":{}})");
+              R"({"folders":{},"blockedHosts":["a","b"],"acknowledged":{},"routes":{},"toldOf":[]})");
     EXPECT_EQ(json::read<HostShareInput>(R"({"files":"none"})").error(), "missing field `commands`");
     EXPECT_FALSE(json::read<Limits>(R"(["full","read"])"));
 }

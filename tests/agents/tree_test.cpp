@@ -115,19 +115,19 @@ TEST_F(ShareTree, GrantsFollowIt) {
     EXPECT_EQ(grants_.folders.value.at("A").label.value.name, "a");
 }
 
-TEST_F(ShareTree, TeamsAndDoubtsLowerAShare) {
+TEST_F(ShareTree, TeamsAndDoubtsKeepAgentsFromAShare) {
     grant("A", open);
     grant("T", open);
     put("a2", "A");
     Shares shares{1, std::make_shared<AgentAccess>(), std::make_shared<AgentGrants>(grants_),
                   std::make_shared<Tree>(tree_)};
-    const auto levels = [&](const std::string& id) { return shares.effective_on(id)->levels(); };
+    const auto levels = [&](const std::string& id) { return shares.usable(id)->levels(); };
     const Limits all{CommandLevel::full, FileAccess::read_write, {true}},
         cap{CommandLevel::allowlist, FileAccess::read, {true}};
-    EXPECT_EQ(levels("a2"), Limits());
-    EXPECT_FALSE(shares.share_active(*shares.effective_on("t1")));
+    EXPECT_EQ(shares.usable("a2").error(), unconfirmed);
+    EXPECT_EQ(shares.usable("none").error(), no_longer_shared);
+    EXPECT_EQ(shares.usable("t1").error(), team_forbids);
     shares.teams = {{"team", cap}};
-    EXPECT_TRUE(shares.share_active(*shares.effective_on("t1")));
     EXPECT_EQ(levels("t1"), cap);
     EXPECT_EQ(levels("a1"), all);
 

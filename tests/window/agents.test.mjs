@@ -255,7 +255,8 @@ test('a command that was allowed for one machine runs on no other', async () => 
   const result = run('touch moved')
   await questionShows(address)
   await change(hostId, { username: 'root' })
-  await answer(address, 'Always allow this')
+  for (const { id } of (await state()).approvals)
+    await window.call('agents_answer_approval', { id, answer: 'always' })
   assert.equal(await result, "!This server's address or login was changed meanwhile. Try again.")
   await change(hostId, { username: 'anna' })
   const again = run('touch moved')
@@ -283,7 +284,12 @@ test('only a server that the person put into a shared folder is shared without a
   const login = { host: 'example.org', port: 22, username: 'anna', authType: 'none' }
   const stranger = await window.storeRecord('cache_encrypted_host', { name: 'db', ...login }, { folderId })
   await window.reload()
-  await until(async () => (await state()).resolved[stranger]?.provisional)
+  await window.sees('db waits for your word before AI agents may use it')
+  assert.match(
+    await agent.use('run_command', { server: 'db', command: 'id' }),
+    /^!The user has yet to confirm/,
+  )
+  assert.doesNotMatch(await agent.use('list_servers'), /"db"/)
   await window.sees('Production')
   await listHasFocus()
   press('Down', 'Home', 'Return')
@@ -652,11 +658,8 @@ test('a login that is remembered for another user reaches agents once the person
   await signInAsRoot()
   await hasPrompt(window, 'own')
   await until(() => waits(own))
-  const asked = whoAmI(own)
-  await answer('login or jump hosts have changed since you shared it', 'Deny')
-  assert.match(await asked, /^!/)
-  await window.click('link', 'Hosts')
-  await fromRowMenu(window, 'own', 'AI agent')
+  assert.match(await whoAmI(own), /^!The user has yet to confirm/)
+  await pressNotice(window, 'Show')
   await window.sees('It leads to root@127.0.0.1')
   await window.click('button', 'Confirm')
   await dialogIsGone(window)

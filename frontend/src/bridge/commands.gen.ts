@@ -9,9 +9,12 @@ export interface Commands {
   agents_answer_password: { args: { id: string; password: string }; answer: null }
   agents_bridge_answer: { args: { requestId: string; value?: unknown | null; error?: string | null }; answer: boolean }
   agents_clear_activity: { args: { expectedUserId: string }; answer: null }
+  agents_confirm_edit: { args: { hostIds: string[] }; answer: null }
   agents_create_key: { args: { name: string }; answer: CreatedKey }
   agents_get_state: { args: {}; answer: AgentsSnapshot }
+  agents_hosts_through: { args: { recordId: string }; answer: string[] }
   agents_list_activity: { args: {}; answer: ActivityEntry[] }
+  agents_newly_waiting: { args: { leftOut: string[] }; answer: string[] }
   agents_normalize_rule: { args: { rule: string }; answer: string }
   agents_revoke_key: { args: { id: string }; answer: AgentsSnapshot }
   agents_set_enabled: { args: { enabled: boolean }; answer: AgentsSnapshot }
@@ -395,6 +398,7 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'agents_create_key',
   'agents_get_state',
   'agents_list_activity',
+  'agents_newly_waiting',
   'agents_normalize_rule',
   'agents_revoke_key',
   'agents_set_enabled',
@@ -655,7 +659,7 @@ export interface ApprovalRequest {
   size?: number
   append?: boolean
   rule?: string
-  reason?: 'filesNotShared' | 'leadsElsewhere'
+  reason?: 'filesNotShared'
   createdAt: number
   expiresAt: number
 }

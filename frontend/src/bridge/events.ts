@@ -20,18 +20,8 @@ interface Events extends BackEndEvents {
   'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string | null }
   /** Tells the back end that the sender's page shows this file session from now on. */
   'sftp://file-session-taken-over': string
-  /**
-   * `label` names the window that wrote the records, and so has them already. `isFromElsewhere` is true for what a
-   * server sent, and false for what the person did on this device. `isLedElsewhere` is true when the person has edited
-   * where a host leads: its address, login or jump hosts.
-   */
-  'records-changed': {
-    type: RecordType
-    ids: readonly string[]
-    label?: string
-    isFromElsewhere?: boolean
-    isLedElsewhere?: boolean
-  }
+  /** `label` names the window that wrote the records, and so has them already. */
+  'records-changed': { type: RecordType; ids: readonly string[]; label?: string }
   /**
    * Another window tells the main one that the person has created or moved these hosts or folders. It comes after
    * "records-changed".

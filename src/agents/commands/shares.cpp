@@ -77,7 +77,7 @@ Result<void, Refusal> agents_set_tree(AgentsRuntime& runtime, Tree tree) {
 }
 
 // `route` is what the user was told of the only host, when they were asked about it. Without it, the user has
-// placed or edited the hosts on this device.
+// made the hosts in a shared folder or moved them there.
 Result<std::vector<std::string>, Refusal> agents_acknowledge_hosts(AgentsRuntime& runtime,
                                                                    const std::vector<std::string>& host_ids,
                                                                    const std::optional<Route>& route) {
@@ -88,10 +88,30 @@ Result<std::vector<std::string>, Refusal> agents_acknowledge_hosts(AgentsRuntime
             added = acknowledge(grants, *before.access, *before.tree, host_ids);
     }));
     ConfirmedRoutes confirmed;
-    for (const auto& id : host_ids)
-        confirmed.emplace(id, route);
+    if (route)
+        for (const auto& id : host_ids)
+            confirmed.emplace(id, route);
     TRY(runtime.confirm_routes(who, confirmed));
     return added;
+}
+
+// The window calls this before and the next one after the user edits a host or an identity: where the edit
+// leads, they know.
+Result<std::vector<std::string>, Refusal> agents_hosts_through(AgentsRuntime& runtime,
+                                                               const std::string& record_id) {
+    return runtime.hosts_through(TRY(runtime.signed_in()), record_id);
+}
+
+Result<void, Refusal> agents_confirm_edit(AgentsRuntime& runtime, const std::vector<std::string>& host_ids) {
+    ConfirmedRoutes confirmed;
+    for (const auto& id : host_ids)
+        confirmed.emplace(id, std::nullopt);
+    return runtime.confirm_routes(TRY(runtime.signed_in()), confirmed);
+}
+
+Result<std::vector<std::string>, Refusal> agents_newly_waiting(AgentsRuntime& runtime,
+                                                               const std::set<std::string>& left_out) {
+    return runtime.newly_waiting(TRY(runtime.signed_in()), left_out);
 }
 
 Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
@@ -141,6 +161,9 @@ void register_share_commands(shell::Commands& commands) {
     commands.add("agents_set_folder_grant", agents_set_folder_grant);
     commands.add("agents_set_tree", agents_set_tree);
     commands.add("agents_acknowledge_hosts", agents_acknowledge_hosts);
+    commands.add("agents_hosts_through", agents_hosts_through);
+    commands.add("agents_confirm_edit", agents_confirm_edit);
+    commands.add("agents_newly_waiting", agents_newly_waiting);
     commands.add("agents_update_labels", agents_update_labels);
     commands.add("agents_set_team_policy", agents_set_team_policy);
     commands.add("agents_normalize_rule", agents_normalize_rule);

@@ -94,7 +94,8 @@ Routes Shares::present_routes() const {
 Routes Shares::routes_after(const Routes& present, const ConfirmedRoutes& confirmed) const {
     auto routes = grants->routes.value;
     const auto shared = resolve_all(*access, *grants, tree.get());
-    // A blocked host keeps its route: lifting the block confirms no other.
+    // A host that nothing shares any more loses its route, since whoever shares it anew looks at it again.
+    // Nobody does so to lift a block, so a blocked host keeps the route that the user has confirmed.
     std::erase_if(routes, [&](const auto& noted) {
         return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first) &&
                !grants->blockedHosts.value.contains(noted.first);
@@ -117,31 +118,35 @@ Routes Shares::routes_after(const Routes& present, const ConfirmedRoutes& confir
     return routes;
 }
 
-bool Shares::share_active(const HostShare& share) const {
+bool Shares::team_allows(const HostShare& share) const {
     return !share.team() || teams.contains(*share.team());
 }
 
-HostShare Shares::effective_share(HostShare share) const {
+HostShare Shares::effective(HostShare share) const {
     const auto team = share.team() ? teams.find(*share.team()) : teams.end();
     return team == teams.end() ? share : capped(std::move(share), team->second);
 }
 
-HostShare Shares::effective(const Resolved& resolved) const {
-    constexpr Limits provisional_cap{CommandLevel::ask, FileAccess::none, {false}};
-    return effective_share(resolved.provisional || resolved.leads_elsewhere
-                               ? capped(resolved.share, provisional_cap)
-                               : resolved.share);
+Result<HostShare, std::string> Shares::usable(const Resolved& resolved) const {
+    if (!team_allows(resolved.share))
+        return Fail(team_forbids);
+    if (resolved.waits())
+        return Fail(unconfirmed);
+    return effective(resolved.share);
 }
 
-std::optional<HostShare> Shares::effective_on(const std::string& host_id) const {
-    const auto share = resolved(host_id);
-    return share ? std::optional(effective(*share)) : std::nullopt;
+Result<HostShare, std::string> Shares::usable(const std::string& host_id) const {
+    const auto one = resolved(host_id);
+    if (!one)
+        return Fail(no_longer_shared);
+    return usable(*one);
 }
 
-ShareMap Shares::effective_map() const {
+ShareMap Shares::usable() const {
     ShareMap map;
-    for (const auto& [id, share] : resolved())
-        map.emplace(id, effective(share));
+    for (const auto& [id, one] : resolved())
+        if (auto share = usable(one))
+            map.emplace(id, std::move(*share));
     return map;
 }
 

@@ -4,7 +4,18 @@
 
 #include <functional>
 
+// A server that came into a shared folder from elsewhere, or leads elsewhere than the person knows, is not
+// there for agents until the person confirms it. Whoever names it is told just that.
+//
+// Where a server leads is the whole way to it: the addresses, the jump hosts and the users. What the person
+// edits themselves they know, except for one thing: what agents may do as one user they may do as another
+// only once the person has confirmed that.
 namespace velith::agents {
+
+inline constexpr char no_longer_shared[] = "This server is no longer shared with AI agents.";
+inline constexpr char team_forbids[] = "This server's team does not allow AI agents.";
+inline constexpr char unconfirmed[] =
+    "The user has yet to confirm this server in velith: right-click it › AI agent.";
 
 // The teams that allow agents, each with its caps if it has any.
 using TeamPolicies = std::map<std::string, std::optional<Limits>>;
@@ -13,8 +24,7 @@ using TeamPolicies = std::map<std::string, std::optional<Limits>>;
 std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPolicies& after);
 
 // The hosts whose routes the user has confirmed, each with the route that the user saw. Without one, the user
-// has changed the route on this device, and confirms the present one by that. But what agents may do as one
-// user they may do as another only once the user has seen that.
+// has edited the route, and confirms the present one by that, but no other user.
 using ConfirmedRoutes = std::map<std::string, std::optional<Route>>;
 
 // All that decides what agents may do, as it stood at one moment for one account. It is cheap to copy.
@@ -36,15 +46,15 @@ struct Shares {
     std::map<std::string, Resolved> resolved() const;
 
     // A share of a team's host counts only while the team allows agents.
-    bool share_active(const HostShare& share) const;
+    bool team_allows(const HostShare& share) const;
     // The share, lowered to its team's caps.
-    HostShare effective_share(HostShare share) const;
-    // These three also lower the share, to asking before each command and to no files, while the user doesn't
-    // know yet that a folder's grant shares the host, or where the host leads now. They don't check
-    // `share_active`.
-    HostShare effective(const Resolved& resolved) const;
-    std::optional<HostShare> effective_on(const std::string& host_id) const;
-    ShareMap effective_map() const;
+    HostShare effective(HostShare share) const;
+
+    // What agents may do on a host, or why they can't use it now, as they are told it.
+    Result<HostShare, std::string> usable(const Resolved& resolved) const;
+    Result<HostShare, std::string> usable(const std::string& host_id) const;
+    // The same for all hosts that agents can use now.
+    ShareMap usable() const;
 
     // Where the shared hosts lead now. Leaves out those of which the user doesn't know yet that they are
     // shared.

@@ -42,6 +42,9 @@ struct Resolved {
     Source source;
     bool provisional = false;     // the host came into the folder, and the user hasn't seen that yet
     bool leads_elsewhere = false; // it leads elsewhere than when the user last confirmed it
+
+    // Whether agents can't use the host before the user confirms it.
+    bool waits() const { return provisional || leads_elsewhere; }
 };
 
 using ShareMap = std::map<std::string, HostShare>;

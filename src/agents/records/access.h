@@ -128,14 +128,16 @@ struct AgentGrants {
     json::Defaulted<std::map<std::string, FolderGrant>> folders;
     json::Defaulted<std::set<std::string>> blockedHosts;
     // By folder, the hosts that the user knows to be shared by the folder's grant. The folder's other hosts
-    // are provisional: on those, agents get no files and must ask for every command.
+    // are provisional: agents can't use them before the user has confirmed them.
     json::Defaulted<std::map<std::string, std::set<std::string>>> acknowledged;
     // By host, the route that led to it when the user last shared the host or confirmed its route.
     json::Defaulted<Routes> routes;
+    // The hosts that wait for the user to confirm them, and of which the user has been told.
+    json::Defaulted<std::set<std::string>> toldOf;
 
     bool operator==(const AgentGrants&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged, routes))
+BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged, routes, toldOf))
 
 struct HostShareInput {
     CommandLevel commands = CommandLevel::ask;

@@ -8,7 +8,7 @@ namespace velith::agents {
 enum class ApprovalKind : std::uint8_t { command, terminal_input, write_file, sudo_password };
 enum class ApprovalAnswer : std::uint8_t { once, always, deny };
 // Why the user is asked about something that the server's share lets the agent do without a question.
-enum class AskReason : std::uint8_t { files_not_shared, leads_elsewhere };
+enum class AskReason : std::uint8_t { files_not_shared };
 
 // A question to the user. In texts from the agent, nothing is invisible: see visible_text.h.
 struct ApprovalRequest {
@@ -64,7 +64,6 @@ inline constexpr auto json::words<agents::ApprovalAnswer> =
 template <>
 inline constexpr auto json::words<agents::AskReason> = std::to_array<json::Word<agents::AskReason>>({
     {agents::AskReason::files_not_shared, "filesNotShared"},
-    {agents::AskReason::leads_elsewhere, "leadsElsewhere"},
 });
 
 } // namespace velith

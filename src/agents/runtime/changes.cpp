@@ -1,5 +1,6 @@
 // How the account's settings for agents change, and what each change takes from the agents at once.
 #include "agents/runtime/runtime.h"
+#include "hosts/manager.h"
 #include "key_manager/stale_owner.h"
 #include "utils/log.h"
 
@@ -31,7 +32,7 @@ Done AgentsRuntime::update_grants(const SignedIn& who,
         after.grants = account.grants();
         return {};
     }));
-    settle(before.effective_map(), after.effective_map());
+    settle(before.usable(), after.usable());
     emit_changed();
     return {};
 }
@@ -51,12 +52,54 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
     }));
     // This goes on even if the grants couldn't be saved, since agents must lose a host that was moved out of
     // a shared folder.
-    const auto shared_before = before.effective_map(), shared_after = after.effective_map();
+    const auto shared_before = before.usable(), shared_after = after.usable();
     settle(shared_before, shared_after);
     if (!before.tree || shared_before != shared_after || before.grants != after.grants)
         emit_changed();
     TRY(saved);
     return confirm_routes(who, {});
+}
+
+// Whether the host or a jump host on the way to it is this record, or signs in with it.
+static bool leads_through(const shell::App& app, const std::string& host_id, const std::string& record_id) {
+    const auto hosts = app.state<hosts::HostManagerState>()->lock();
+    auto stops = ssh::jump::resolve_route(hosts->hosts(), host_id).value_or(ssh::jump::Route());
+    if (const auto* host = hosts->find(host_id))
+        stops.emplace_back(host_id, *host);
+    return std::ranges::any_of(stops, [&](const auto& stop) {
+        return stop.first == record_id || stop.second.identityId == record_id;
+    });
+}
+
+Result<std::vector<std::string>, std::string> AgentsRuntime::hosts_through(const SignedIn& who,
+                                                                           const std::string& record_id) {
+    std::vector<std::string> ids;
+    for (const auto& [id, one] : TRY(shares(who)).resolved())
+        if (!one.waits() && leads_through(app(), id, record_id))
+            ids.push_back(id);
+    return ids;
+}
+
+Result<std::vector<std::string>, std::string>
+AgentsRuntime::newly_waiting(const SignedIn& who, const std::set<std::string>& left_out) {
+    const auto now = TRY(shares(who));
+    const auto& told = now.grants->toldOf.value;
+    std::set<std::string> waiting;
+    std::vector<std::string> news;
+    for (const auto& [id, one] : now.resolved()) {
+        if (!one.waits() || !now.team_allows(one.share) || (left_out.contains(id) && !told.contains(id)))
+            continue;
+        waiting.insert(id);
+        if (!told.contains(id))
+            news.push_back(id);
+    }
+    if (waiting != told)
+        TRY(with_account(who, [&](Account& account) -> Done {
+            auto grants = *account.grants();
+            grants.toldOf = {waiting};
+            return account.save(std::move(grants));
+        }));
+    return news;
 }
 
 Done AgentsRuntime::confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed) {
@@ -116,12 +159,9 @@ void AgentsRuntime::withdraw_idle_questions() {
     const auto now = who ? shares(*who) : Result<Shares, std::string>(Fail(who.error()));
     if (!now)
         return;
-    for (const auto& asked : approvals.open_requests()) {
-        const auto share = now->effective_on(asked.hostId);
-        if (!share || !now->share_active(*share) ||
-            (asked.terminalId && !terminals.is_an_agents(*asked.terminalId)))
+    for (const auto& asked : approvals.open_requests())
+        if (!now->usable(asked.hostId) || (asked.terminalId && !terminals.is_an_agents(*asked.terminalId)))
             emit_resolved(approvals.withdraw(asked.id));
-    }
 }
 
 void AgentsRuntime::drop_host(const std::string& host_id) {

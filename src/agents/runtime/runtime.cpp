@@ -175,13 +175,12 @@ Result<AgentsSnapshot, std::string> AgentsRuntime::snapshot() {
     for (const auto& key : now.access->keys.value)
         state.keys.push_back(KeyInfo::of(key));
     for (const auto& [id, one] : now.resolved())
-        state.resolved.emplace(
-            id, ResolvedInfo{one.source,
-                             one.provisional,
-                             if_true(one.leads_elsewhere),
-                             {one.provisional || one.leads_elsewhere ? now.route_to(id) : std::nullopt},
-                             now.share_active(one.share),
-                             now.effective(one)});
+        state.resolved.emplace(id, ResolvedInfo{one.source,
+                                                one.provisional,
+                                                if_true(one.leads_elsewhere),
+                                                {one.waits() ? now.route_to(id) : std::nullopt},
+                                                now.team_allows(one.share),
+                                                now.effective(one.share)});
     const auto server = server_.lock();
     state.running = server->port.has_value();
     state.listenError = server->listen_error;

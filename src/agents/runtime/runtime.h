@@ -88,6 +88,14 @@ class AgentsRuntime {
     Result<void, std::string>
     update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
     Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
+    // The shared hosts that lead through a record, be it a host or an identity, and that don't wait for the
+    // user to confirm them.
+    Result<std::vector<std::string>, std::string> hosts_through(const SignedIn& who,
+                                                                const std::string& record_id);
+    // The shared hosts that wait for the user to confirm them, and of which they haven't been told. From now
+    // on they count as told, but for those that are left out.
+    Result<std::vector<std::string>, std::string> newly_waiting(const SignedIn& who,
+                                                                const std::set<std::string>& left_out);
     // Stores the routes to these shared hosts, and to newly shared ones, as those that the user has
     // confirmed. Fails when a host no longer leads where the user saw it lead.
     Result<void, std::string> confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed);

@@ -34,7 +34,9 @@ class ActivityLog {
     struct Kept {
         std::string text;
         Part part;
-        std::string refusal; // the same for refusals that become one entry; empty for other outcomes
+        // Of a refusal: who was refused what on which server, and why. Refusals that agree in this become one
+        // entry. Empty for all other outcomes.
+        std::string refusal;
         std::int64_t count;
         bool is_start; // its texts were shortened to make room
     };

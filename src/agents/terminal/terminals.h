@@ -18,9 +18,6 @@ struct AgentTerminal {
     const std::string agent_name;
     const std::vector<std::string> teams; // of the host and its jump hosts
     const ssh::Destination destination;
-    // As whom agents signed in to the host when the terminal opened, where that was known. This terminal has
-    // another user if somebody has signed in for its agent.
-    const std::optional<std::string> usual_user;
     const std::shared_ptr<Tap> tap;
     // When the window last confirmed that these teams allow agents, by Clock::since_boot.
     std::atomic<std::chrono::milliseconds> confirmed_at;

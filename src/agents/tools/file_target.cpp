@@ -15,12 +15,8 @@ constexpr int most_passwords = 3;
 
 Result<void, std::string> root_still_shared(const Mandate& mandate) {
     const auto shares = TRY(mandate.runtime.still_valid(mandate.agent));
-    const auto share = shares.effective_on(mandate.target.id);
-    if (!share)
-        return Fail(no_longer_shared);
-    if (!shares.share_active(*share))
-        return Fail(team_forbids);
-    if (const auto decision = decide(*share, mandate.action);
+    const auto share = TRY(shares.usable(mandate.target.id));
+    if (const auto decision = decide(share, mandate.action);
         const auto* refusal = std::get_if<Refuse>(&decision))
         return Fail(refusal->text);
     if (!mandate.target.still_leads_there(mandate.runtime.app()))

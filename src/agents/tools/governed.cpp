@@ -82,7 +82,7 @@ class Action {
         request.size = call_.size;
         request.append = if_true(call_.appends);
         request.rule = ask.rule;
-        request.reason = call_.target.leads_elsewhere ? AskReason::leads_elsewhere : ask.reason;
+        request.reason = ask.reason;
         return request;
     }
 

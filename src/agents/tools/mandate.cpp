@@ -13,15 +13,6 @@ bool is_lowered(const HostShare& then, const HostShare& now, const AgentAction& 
            (is_free(then) && !is_free(now)); // the rule that allowed it has gone
 }
 
-std::optional<std::string> no_longer_held(const Shares& shares, const HostShare& then, const HostShare& now) {
-    if (!shares.share_active(then) || !shares.share_active(now))
-        return team_forbids;
-    if (shares.effective_share(then) != then)
-        return "The organization of this server's team lowered what AI agents may do here while the user was "
-               "asked. Try again.";
-    return std::nullopt;
-}
-
 Result<PreparedHost, std::string> prepare(const Mandate& mandate) {
     auto& [runtime, agent, target, action, stop, asked] = mandate;
     return runtime.bridge.ask<PreparedHost>(runtime.app(), prepare_host_event,
@@ -61,21 +52,22 @@ Result<Shares, Lapse> Mandate::recheck() const {
     auto shares = runtime.still_valid(agent);
     if (!shares)
         return Fail(Lapse{shares.error(), true});
-    const auto resolved = shares->resolved(target.id);
-    if (!resolved)
-        return Fail(Lapse{no_longer_shared});
-    const auto now = shares->effective(*resolved);
-    // These two come before `is_lowered`: a team's caps or another destination also lower the share, and the
-    // agent would be told that the user did it.
-    if (auto text = no_longer_held(*shares, target.share, now))
-        return Fail(Lapse{std::move(*text)});
+    // Before the share, which waits for a moment while the user edits the server: there would be nothing that
+    // they could confirm.
     if (!target.still_leads_there(runtime.app()))
         return Fail(Lapse{ssh::destination_changed});
-    if (is_lowered(target.share, now, action))
-        return Fail(Lapse{
-            resolved->leads_elsewhere && !target.leads_elsewhere
-                ? ssh::destination_changed
-                : "The user lowered what AI agents may do on this server while being asked. Try again."});
+    const auto now = shares->usable(target.id);
+    if (!now)
+        return Fail(Lapse{now.error()});
+    // Before `is_lowered`, since a team's caps also lower the share, and the agent would be told that the
+    // user did it.
+    if (shares->effective(target.share) != target.share)
+        return Fail(
+            Lapse{"The organization of this server's team lowered what AI agents may do here while the "
+                  "user was asked. Try again."});
+    if (is_lowered(target.share, *now, action))
+        return Fail(
+            Lapse{"The user lowered what AI agents may do on this server while being asked. Try again."});
     return std::move(*shares);
 }
 
@@ -170,7 +162,7 @@ Result<AgentConnection::Permit, std::string> Mandate::begin_on(AgentConnection& 
 }
 
 Limits levels_on(const Shares& shares, const std::string& host_id) {
-    return shares.effective_on(host_id).value_or(HostShare()).levels();
+    return shares.usable(host_id).value_or(HostShare()).levels();
 }
 
 } // namespace velith::agents::tools

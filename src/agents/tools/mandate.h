@@ -6,8 +6,6 @@
 
 namespace velith::agents::tools {
 
-inline constexpr char no_longer_shared[] = "This server is no longer shared with AI agents.";
-
 // Why an action that was allowed may no longer begin.
 struct Lapse {
     std::string text;
@@ -41,9 +39,9 @@ struct Mandate {
     // stopped allowing agents.
     Result<void, std::string> recheck_route(const Shares& before,
                                             const std::vector<std::string>& teams) const;
-    // Whether agents may work as this user on the target: as its usual one, or as the one whose login
-    // somebody has typed for them. The window chooses the login, but the user may type another one for
-    // themselves before it serves.
+    // Fails when agents may not work on the target as the user who has signed in there. They may as its usual
+    // user, and as the one whose login somebody has typed for them. The window chooses such a login, but
+    // until it is used, the user can have typed another one for themselves, which takes its place.
     Result<void, std::string> recheck_user(const std::string& user,
                                            const std::optional<std::string>& typed_for_agents) const;
 

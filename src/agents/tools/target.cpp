@@ -38,19 +38,26 @@ ServerRow row_of(const std::string& id, const HostShare& share) {
         .files_as_root = share.levels().allows_root(),
         .hostname = label.hostname,
         .id = id,
-        .name = label.name,
+        .name = shown_name(label.name, id),
         .port = label.port,
         .rules = share.commands == CommandLevel::allowlist ? share.rules.value : std::vector<std::string>(),
-        .team = label.teamName,
+        .team = label.teamName ? std::optional(shown_name(*label.teamName, "a team")) : std::nullopt,
         .username = label.username,
     };
 }
 
+// A server that waits for the user's word is meant only if no other has the name.
 Result<std::string, std::string> id_by_name(const Shares& shares, const std::string& server) {
+    const auto name = shown_name(server, "");
     auto named = shares.resolved();
     std::erase_if(named, [&](const auto& host) {
-        return !text::equal_ignoring_ascii_case(host.second.share.label.value.name, text::trim(server));
+        const auto& [id, one] = host;
+        return !text::equal_ignoring_ascii_case(shown_name(one.share.label.value.name, id), name);
     });
+    const auto waits = [](const auto& host) { return host.second.waits(); };
+    if (std::ranges::all_of(named, waits) && !named.empty())
+        return named.begin()->first;
+    std::erase_if(named, waits);
     if (named.empty())
         return Fail("No shared server has that id or name. Call list_servers.");
     if (named.size() > 1)
@@ -65,11 +72,8 @@ Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdent
                                         const std::string& server) {
     const auto shares = TRY(runtime.still_valid(agent));
     const auto id = shares.resolved(server) ? server : TRY(id_by_name(shares, server));
-    const auto resolved = *shares.resolved(id);
-    const auto share = shares.effective(resolved);
-    if (!shares.share_active(share))
-        return Fail(team_forbids);
-    return Target{id, share.label.value.name, share, resolved.leads_elsewhere,
+    const auto share = TRY(shares.usable(id));
+    return Target{id, shown_name(share.label.value.name, id), share,
                   ssh::find_destination(runtime.app(), id)};
 }
 
@@ -80,9 +84,8 @@ bool Target::still_leads_there(const shell::App& app) const {
 
 std::string list_servers(const Shares& shares) {
     ServerList list;
-    for (const auto& [id, share] : shares.effective_map())
-        if (shares.share_active(share))
-            list.servers.push_back(row_of(id, share));
+    for (const auto& [id, share] : shares.usable())
+        list.servers.push_back(row_of(id, share));
     if (list.servers.empty())
         return "No servers are shared with AI agents. The user shares them in velith's host list: "
                "right-click a host or folder › AI agent.";

@@ -4,14 +4,11 @@
 
 namespace velith::agents::tools {
 
-inline constexpr char team_forbids[] = "This server's team does not allow AI agents.";
-
 // The shared server that a call acts on.
 struct Target {
     std::string id;
     std::string name;
-    HostShare share;              // the effective share: lowered to its team's caps
-    bool leads_elsewhere = false; // the route to the server isn't the one that the user last confirmed
+    HostShare share; // lowered to its team's caps
     // Nothing when the server's record is gone or its route is incomplete.
     std::optional<ssh::Destination> destination;
 

@@ -74,11 +74,10 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
         });
     if (!tap)
         return nullptr;
-    const auto shares = runtime.still_valid(agent);
-    auto terminal = std::make_shared<AgentTerminal>(
-        terminal_id, session_id, target.id, target.name, agent.key_id, agent.key_name,
-        teams_of(runtime.app(), target.id), session->destination(),
-        shares ? shares->usual_user_on(target.id) : std::nullopt, std::move(tap), runtime.clock.since_boot());
+    auto terminal =
+        std::make_shared<AgentTerminal>(terminal_id, session_id, target.id, target.name, agent.key_id,
+                                        agent.key_name, teams_of(runtime.app(), target.id),
+                                        session->destination(), std::move(tap), runtime.clock.since_boot());
     runtime.terminals.add(terminal);
     return terminal;
 }
@@ -90,6 +89,7 @@ Done check_opened(const Mandate& mandate, const Shares& before, const AgentTermi
     if (!expected || !terminal.destination.agrees_with(*expected))
         return Fail(ssh::destination_changed);
     const auto& user = terminal.destination.host().user();
+    // First of all: if the user has had that login remembered, the server waits for their word on it.
     if (opened_tab.isSignedInForAgent)
         TRY(mandate.runtime.confirm_user(mandate.agent, terminal.host_id, user));
     // The recheck uses the terminal's own destination: the user may have typed another login than the host's
@@ -135,22 +135,13 @@ Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const s
     return {};
 }
 
-// Whether agents sign in as somebody else by now than when the terminal opened, and than the terminal's user.
-// While the user has yet to confirm that, agents must ask anyway.
-Result<bool, std::string> has_former_user(AgentsRuntime& runtime, const AgentIdentity& agent,
-                                          const Target& target, const AgentTerminal& terminal) {
-    const auto now = TRY(runtime.still_valid(agent)).usual_user_on(target.id);
-    return !target.leads_elsewhere && now && now != terminal.usual_user &&
-           now != terminal.destination.host().user();
-}
-
-// The server of an open terminal. Fails if its records or the login that is remembered for it have come to
-// mean another machine or user: a shell of root's would stay the agent's, who may do as much as before.
+// The server of an open terminal. Fails if its records have come to mean another machine or user: a shell of
+// root's would stay the agent's, who may do as much as before.
 Result<Target, std::string> target_of(AgentsRuntime& runtime, const AgentIdentity& agent,
                                       const AgentTerminal& terminal) {
     auto target = TRY(find_target(runtime, agent, terminal.host_id));
     target.destination = terminal.destination;
-    if (!target.still_leads_there(runtime.app()) || TRY(has_former_user(runtime, agent, target, terminal)))
+    if (!target.still_leads_there(runtime.app()))
         return Fail("This server's address or login was changed since this terminal was opened. Open another "
                     "one.");
     return target;

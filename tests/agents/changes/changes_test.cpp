@@ -111,6 +111,9 @@ class Changes : public SharedServer {
     // Where "web" leads now, as the user is told it.
     json::Value shown() { return parsed(json::to_text(*state().resolved.at("web").leadsTo)); }
 
+    // The shared hosts that agents can use and that lead through a record.
+    std::string through(const char* record) { return call("agents_hosts_through", {{"recordId", record}}); }
+
     std::string confirm_route(const json::Value& route) {
         return call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}, {"route", route}});
     }
@@ -315,18 +318,36 @@ TEST_F(Changes, BySomebodyElseOfWhereAServerLeadsNeedTheUsersWord) {
     for (const bool has_jump_host : {false, true}) {
         lead_to(other.port(), has_jump_host ? std::vector<std::string>{"gate"} : std::vector<std::string>());
         trust("web");
-        EXPECT_TRUE(*state().resolved.at("web").leadsElsewhere);
-        auto running = start("touch ran");
-        const auto asked = question();
-        EXPECT_EQ(member(asked, "reason"), "leadsElsewhere");
-        answer(asked, "deny");
-        running.get();
-        EXPECT_EQ(use(agent_, "read_file", {{"server", "web"}, {"path", "x"}}),
-                  "!Files on this server are not shared with AI agents.");
-        confirm();
-        EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
+        EXPECT_EQ(run("touch ran"), waits_for_user);
+        EXPECT_TRUE(use(agent_, "list_servers").starts_with("No servers"));
+        EXPECT_EQ(through("web"), "[]");                                     // an edit now confirms nothing
+        call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}}); // nor does moving the host
+        EXPECT_TRUE(waits());
+        EXPECT_EQ(confirm_shown(), "[]");
         EXPECT_EQ(run("true"), nothing_printed);
     }
+}
+
+TEST_F(Changes, OfTheUsersOwnTakeNothingFromAgents) {
+    const auto lead = [&](const char* id, const char* address, std::vector<std::string> jump_hosts = {}) {
+        load_host(id, {.name = id, .host = address, .port = 22, .jumpHostIds = std::move(jump_hosts)});
+    };
+    load_entry("login", vault::Identity{.username = "ada"});
+    load_host("gate", {.name = "gate", .authType = hosts::SshHostAuthType::identity, .identityId = "login"});
+    load("web", 22, {"gate"});
+    const std::pair<const char*, Change> edits[] = {
+        {"login", [&] { load_entry("login", vault::Identity{.username = "eve"}); }},
+        {"gate", [&] { lead("gate", "10.0.0.1"); }},
+        {"web", [&] { load_host("web", {.host = "10.0.0.2", .port = 23, .username = "anna"}); }},
+    };
+    for (const auto& [record, edit] : edits) {
+        EXPECT_EQ(through(record), R"(["web"])");
+        edit();
+        EXPECT_TRUE(waits()) << record; // also when the state is read right now
+        confirm();
+        EXPECT_FALSE(waits()) << record;
+    }
+    EXPECT_EQ(through("gate"), "[]");
 }
 
 TEST_F(Changes, OfWhereAServerLeadsAreConfirmedOnlyAsTheUserSawThem) {
@@ -362,7 +383,6 @@ TEST_F(Changes, OfWhereAServerLeadsAreNotConfirmedByABlockThatEnds) {
 }
 
 TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
-    const std::string moved = "!" + std::string(ssh::destination_changed);
     load_root();
     const json::Object as_root{{"overrideIdentityId", "root"}};
     *prepares_ = false;
@@ -370,12 +390,8 @@ TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
     auto asked = next(prepare_host_event);
     remember("root");
     reply(asked, as_root);
-    EXPECT_EQ(running.get(), moved);
-    running = start("touch ran");
-    asked = question();
-    EXPECT_EQ(member(asked, "reason"), "leadsElsewhere");
-    answer(asked, "deny");
-    running.get();
+    EXPECT_EQ(running.get(), waits_for_user);
+    EXPECT_EQ(run("touch ran"), waits_for_user);
     EXPECT_FALSE(exists("ran"));
     confirm(); // an edit of the jump hosts confirms no other user
     EXPECT_TRUE(waits());
@@ -404,26 +420,25 @@ TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
         connect("web", session, R"(,"overrideIdentityId":"root")");
         remember("root");
         reply(asked, json::Object{{"sessionId", session}, {"isSignedInForAgent", is_for_agent}});
-        EXPECT_EQ(running.get() == moved, !is_for_agent);
+        EXPECT_EQ(running.get() == waits_for_user, !is_for_agent);
         EXPECT_EQ(waits(), !is_for_agent);
     }
 }
 
 TEST_F(Changes, BackToTheUsualUserLeaveAgentsNoShellOfAnother) {
     load_root();
-    remember("anna");
     remember("root");
-    EXPECT_TRUE(waits());
+    EXPECT_EQ(confirm_shown(), "[]");
     auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
     const auto tab = next(open_terminal_event);
     connect("web", "s", R"(,"overrideIdentityId":"root")");
     reply(tab, json::Object{{"sessionId", "s"}});
-    const auto id = member(parsed(opening.get()), "terminal_id");
+    EXPECT_TRUE(opening.get().contains("terminal_id"));
+    EXPECT_EQ(state().terminals.size(), 1u);
     remember("anna");
-    EXPECT_FALSE(waits());
-    EXPECT_EQ(
-        use(agent_, "terminal_send", {{"terminal_id", id}, {"text", "touch ran\n"}}),
-        "!This server's address or login was changed since this terminal was opened. Open another one.");
+    EXPECT_TRUE(waits());
+    EXPECT_TRUE(state().terminals.empty());
+    EXPECT_TRUE(sessions_.find("s"));
 }
 
 TEST_F(Changes, OfTheUserAsWhomAgentsSignInShowOnlyOnceTheWindowHasToldThem) {

@@ -191,13 +191,15 @@ TEST_F(AgentTerminals, StayWithTheMachineForWhichTheyWereOpened) {
 
 TEST_F(AgentTerminals, AreGivenWhenTheUserHasTypedAndSavedALogin) {
     load("web", server_.port(), {}, {}, "", "");
+    call("agents_set_host_share", {{"hostId", "web"}});
+    share("web");
     auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
     const auto asked = next(open_terminal_event);
     load_entry("typed",
                vault::Identity{.label = "T", .username = "anna", .password = SecureString("secret")});
     EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"typed")").starts_with("{"));
     load("web", server_.port());
-    reply(asked, json::Object{{"sessionId", "once"}});
+    reply(asked, json::Object{{"sessionId", "once"}, {"isSignedInForAgent", true}});
     id_ = member(parsed(opening.get()), "terminal_id");
     EXPECT_EQ(send(" ").get(), sent);
 }

@@ -136,12 +136,6 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           This command can show what agents may not read: this server's files aren't shared with them.
         </Warning>
       )}
-      {request.reason === 'leadsElsewhere' && (
-        <Warning>
-          This server's address, login or jump hosts have changed since you shared it. Agents must ask for
-          everything until you confirm it: right-click the server › AI agent.
-        </Warning>
-      )}
       {/* Doesn't repeat the command: a long one would push the rest of this out of sight. */}
       {rule && (
         <p id={wideningId} className="shrink-0 text-sm text-muted-foreground wrap-anywhere">

@@ -164,7 +164,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
               you shared it.
             </>
           )}{' '}
-          Agents must ask for everything here.
+          Agents can't use it until you confirm it.
         </Note>
       )}
       <TeamLimits teamId={share.teamId} rights={rights} />

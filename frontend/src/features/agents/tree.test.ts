@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 import type { AgentsSnapshot } from '@/bridge/commands.gen'
+import { toast } from '@/ui/notices'
 
 import { tellOwnChange } from '../hosts/own-changes'
 import { useHosts } from '../hosts/store'
@@ -25,7 +26,7 @@ test('a host that was placed in another window is confirmed once this one has re
   let handler = 0
   const shell = fakeShell((command, args) => {
     if (args.event === 'hosts-placed') handler = args.handler
-    return command === 'agents_acknowledge_hosts' ? [] : 1
+    return ['agents_acknowledge_hosts', 'agents_newly_waiting'].includes(command) ? [] : 1
   })
   useAgents.setState({ state: state as unknown as AgentsSnapshot })
   useHosts.setState({ status: 'ready', folders: new Map([['f', { id: 'f' } as Folder]]) })
@@ -44,94 +45,47 @@ test('a host that was placed in another window is confirmed once this one has re
   stop()
 })
 
-test('a share goes on where the person led its server elsewhere, and nowhere else', async () => {
-  let handler = 0
-  const shell = fakeShell((command, args) => {
-    if (args.event === 'records-changed') handler = args.handler
-    if (command === 'agents_get_state') return new Promise(() => {})
-    return command === 'agents_acknowledge_hosts' ? [] : 1
-  })
-  const resolved = {
-    own: {},
-    through: {},
-    waits: { leadsElsewhere: true },
-    came: { provisional: true },
-    other: {},
-  }
-  useAgents.setState({ state: { ...state, resolved } as unknown as AgentsSnapshot })
-  const hosts = ['own', 'through', 'waits', 'came', 'other'].map(
-    id =>
-      ({
-        id,
-        port: 22,
-        ...(id === 'through' ? { jumpHostIds: ['own'] } : id !== 'other' && { identityId: 'i' }),
-      }) as Host,
-  )
-  useHosts.setState({ status: 'ready', hosts: new Map(hosts.map(host => [host.id, host])) })
-  const stop = followTree()
-  const confirmed = () => shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
-  shell.send(handler, { payload: { type: 'host', ids: ['other'], isFromElsewhere: true } })
-  shell.send(handler, { payload: { type: 'identity', ids: ['i'] } })
-  await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
-  expect(confirmed()[0]!.args).toEqual({ hostIds: ['own', 'through'] })
-  stop()
-})
-
-test('an edit confirms no way that somebody else has changed a moment before, and a connection none at all', async () => {
-  let handler = 0
-  let answerState = (_: unknown) => {}
-  const shell = fakeShell((command, args) => {
-    if (args.event === 'records-changed') handler = args.handler
-    if (command === 'agents_get_state') return new Promise(resolve => (answerState = resolve))
-    return command === 'agents_acknowledge_hosts' ? [] : 1
-  })
-  const resolved = { web: {}, db: {}, used: {} }
-  const shares = { ...state, approvals: [], resolved } as unknown as AgentsSnapshot
-  useAgents.setState({ state: shares })
-  const hosts = ['web', 'db', 'used'].map(id => ({ id, port: 22 }) as Host)
-  useHosts.setState({ status: 'ready', hosts: new Map(hosts.map(host => [host.id, host])) })
-  const stop = followTree()
-  const confirmed = () => shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
-  shell.send(handler, { payload: { type: 'host', ids: ['web'], isFromElsewhere: true } })
-  shell.send(handler, { payload: { type: 'host', ids: ['used'] } }) // as after a connection
-  shell.send(handler, { payload: { type: 'host', ids: ['web', 'db'], isLedElsewhere: true } })
-  await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
-  expect(confirmed()[0]!.args).toEqual({ hostIds: ['db'] })
-  answerState(shares)
-  stop()
-})
-
 test('moving a folder confirms nothing that somebody else has done to its servers', async () => {
   const shell = fakeShell(command => (command === 'agents_acknowledge_hosts' ? [] : 1))
-  const resolved = {
-    led: { leadsElsewhere: true },
-    came: { provisional: true },
-    taken: { provisional: true },
-  }
+  const resolved = { came: { provisional: true }, taken: { provisional: true } }
   useAgents.setState({ state: { ...state, resolved } as unknown as AgentsSnapshot })
   const folders = [
     { id: 'f', parentId: null },
     { id: 'g', parentId: 'f' },
   ] as Folder[]
-  const hosts = ['led', 'came', 'taken', 'new'].map(id => ({ id, folderId: 'g', port: 22 }) as Host)
+  const hosts = ['came', 'taken', 'new'].map(id => ({ id, folderId: 'g', port: 22 }) as Host)
   useHosts.setState({
     status: 'ready',
     folders: new Map(folders.map(folder => [folder.id, folder])),
     hosts: new Map(hosts.map(host => [host.id, host])),
   })
   const stop = followTree()
-  tellOwnChange('placed', ['g', 'led', 'taken'])
+  tellOwnChange('placed', ['g', 'taken'])
   await tellTree()
   const confirmed = shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
   expect(confirmed.map(({ args }) => args)).toEqual([{ hostIds: ['taken', 'new'] }])
   stop()
 })
 
+test.each([
+  [['web'], 'web waits for your word before AI agents may use it'],
+  [['web', 'db'], 'web and db wait for your word before AI agents may use them'],
+])('it is told once that %s wait', async (ids, notice) => {
+  const shell = fakeShell(command => (command === 'agents_newly_waiting' ? ids : 1))
+  useAgents.setState({ state: state as unknown as AgentsSnapshot })
+  const hosts = ids.map(id => ({ id, name: id, port: 22 }) as Host)
+  const stop = followTree()
+  useHosts.setState({ status: 'ready', hosts: new Map(hosts.map(host => [host.id, host])) })
+  await vi.waitFor(() => expect(toast.getHistory().at(-1)).toMatchObject({ title: notice }), 5000)
+  expect(shell.calls.filter(({ command }) => command === 'agents_newly_waiting')).toHaveLength(1)
+  stop()
+})
+
 test('the tree is told anew when somebody has a remembered login forgotten', async () => {
   let handler = 0
-  const shell = fakeShell((_, args) => {
+  const shell = fakeShell((command, args) => {
     if (args.event === 'records-changed') handler = args.handler
-    return 1
+    return command === 'agents_newly_waiting' ? [] : 1
   })
   useAgents.setState({ state: state as unknown as AgentsSnapshot })
   useHosts.setState({ status: 'ready', hosts: new Map([['web', { id: 'web', port: 22 } as Host]]) })

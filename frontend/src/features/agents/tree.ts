@@ -3,17 +3,20 @@ import { callCommand, listenEvent, shell, takingTurns } from '@/bridge'
 import type { FolderLabel, HostLabel, TreeFolder, TreeHost } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
+import { listed } from '@/ui/words'
 
 import { isShared, teamOf, useTeamStore } from '../account/team-store'
 import { ownChangeListeners, type OwnChangeListener } from '../hosts/own-changes'
 import { folderPath } from '../hosts/folder-tree'
 import { rememberedLogins } from '../hosts/remembered-logins'
-import { routeOf } from '../hosts/route'
-import { useHosts } from '../hosts/store'
+import { nameOf, useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
 import { readInOrder } from '../records/changes'
 import { useVault } from '../records/vault-store'
-import { applyChange, readState, useAgents } from './store'
+import { agentOpening, agentTabs } from '../session/agent-tabs'
+import { useSessionStore } from '../session/store'
+import { openSettingsAt } from '../settings/dialog-store'
+import { applyChange, editShare, readState, useAgents } from './store'
 
 const teamLabel = (teamId: string | null | undefined) => teamId && { teamId, teamName: teamOf(teamId)?.name }
 
@@ -81,8 +84,8 @@ async function treeText(
 }
 
 /**
- * For the open account: the tree that the back end was told last, and the hosts that the person has since added, moved
- * or edited. Their sharing with agents is confirmed after the next tree.
+ * For the open account: the tree that the back end was told last, and the hosts that the person has since added or moved.
+ * Their sharing with agents is confirmed after the next tree.
  */
 let told: { tree: string; placedHosts: Set<string> } | undefined
 let telling: Promise<unknown> = Promise.resolve()
@@ -120,7 +123,6 @@ async function tell() {
     const text = await treeText(hosts, folders)
     if (text !== sent.tree || !state.treeLoaded) {
       await shell().call('agents_set_tree', `{"tree":${text}}`)
-      readState() // the state also says whether somebody else has changed where a server leads
     }
     sent.tree = text
     if (sent !== told) return
@@ -156,6 +158,29 @@ async function keepInEffect(hostIds: readonly string[]) {
   }
 }
 
+/** Tells of the servers that agents can't use any more until the person has confirmed them. */
+async function tellOfWaiting() {
+  if (!told?.tree) return
+  readState() // no event tells that somebody else has led a server elsewhere
+  // Whoever signs in for an agent confirms by it as whom the agent works there.
+  const { getTab } = useSessionStore.getState()
+  const leftOut = [...agentTabs.keys()].flatMap(id => (agentOpening(id) && getTab(id)?.hostId) || [])
+  const ids = await callCommand('agents_newly_waiting', { leftOut })
+  const waiting = ids.flatMap(id => useHosts.getState().hosts.get(id) ?? [])
+  const [first, ...more] = waiting
+  if (!first) return
+  const isOne = more.length === 0
+  toast.info(
+    `${listed(waiting.map(nameOf))} ${isOne ? 'waits' : 'wait'} for your word before AI agents may use ${isOne ? 'it' : 'them'}`,
+    {
+      action: {
+        label: 'Show',
+        onClick: () => (isOne ? editShare({ kind: 'host', id: first.id }) : void openSettingsAt('ai-agents')),
+      },
+    },
+  )
+}
+
 const labelText = (label: object) => JSON.stringify(label, Object.keys(label).sort())
 
 function announce(hostIds: string[]) {
@@ -178,7 +203,7 @@ export function followTree(): () => void {
   const tellSoon = () => {
     timer ??= setTimeout(() => {
       timer = undefined
-      if (hasShares()) tellTree().catch(reportTelling)
+      if (hasShares()) tellTree().then(tellOfWaiting).catch(reportTelling)
     }, 500)
   }
 
@@ -188,14 +213,11 @@ export function followTree(): () => void {
       if (Object.keys(grants).length === 0) return
       const { hosts, folders } = useHosts.getState()
       const placed = new Set(ids)
-      const doubtful = changedUnseen()
       for (const { id, folderId } of hosts.values()) {
         if (!folderId || ![{ id }, ...folderPath(folders, folderId)].some(({ id }) => placed.has(id)))
           continue
-        // Whoever moves a folder needn't know which servers somebody else has put into it or has led elsewhere.
-        const share = memberOf(resolved, id)
-        const waits = share?.leadsElsewhere || (share?.provisional && !placed.has(id))
-        if (!waits && !doubtful.has(id)) placedHosts.add(id)
+        // Whoever moves a folder needn't know which servers somebody else has put into it.
+        if (placed.has(id) || !memberOf(resolved, id)?.provisional) placedHosts.add(id)
       }
       tellSoon()
     },
@@ -213,39 +235,9 @@ export function followTree(): () => void {
     void readInOrder(async () => listener.placed(payload))
   })
 
-  // A share stays in force when this person has its server at another address or behind other jump hosts. After a
-  // change by somebody else, or for another user, agents must ask for everything until this person confirms it.
-  const sharedThrough = (ids: Iterable<string>) => {
-    const { hosts } = useHosts.getState()
-    const changed = new Set(ids)
-    const leadsBy = (id: string) => changed.has(id) || changed.has(hosts.get(id)?.identityId ?? '')
-    return Object.entries(useAgents.getState().state?.resolved ?? {}).flatMap(([id, share]) => {
-      const host = hosts.get(id)
-      return host && routeOf(host, hosts).some(leadsBy) ? [{ id, share }] : []
-    })
-  }
-  // The changes by somebody else that the state of the shares doesn't show yet. An edit by this person confirms none.
-  const unseen = new Set<readonly string[]>()
-  const changedElsewhere = async (ids: readonly string[]) => {
-    if (sharedThrough(ids).length === 0) return
-    unseen.add(ids)
-    await applyChange(callCommand('agents_get_state')).catch(reportTelling)
-    unseen.delete(ids)
-  }
-  const changedUnseen = () => new Set(sharedThrough([...unseen].flat()).map(({ id }) => id))
-  const edited = (ids: readonly string[]) => {
-    const doubtful = changedUnseen()
-    for (const { id, share } of sharedThrough(ids))
-      if (!share.provisional && !share.leadsElsewhere && !doubtful.has(id)) placedHosts.add(id)
-    if (placedHosts.size > 0) tellTree().catch(reportTelling)
-  }
-  const editing = listenEvent('records-changed', ({ payload }) => {
-    const { type, ids, isFromElsewhere, isLedElsewhere } = payload
-    if (type !== 'host' && type !== 'identity') return
-    tellSoon() // no store shows that another login is remembered for a host
-    if (isFromElsewhere) void changedElsewhere(ids)
-    // Each connection notes something in its host's record, also one that an agent makes, and must confirm nothing.
-    else if (type === 'identity' || isLedElsewhere) void readInOrder(async () => edited(ids))
+  // No store of this page shows that another login is remembered for a host.
+  const editing = listenEvent('records-changed', ({ payload: { type } }) => {
+    if (type === 'host' || type === 'identity') tellSoon()
   })
 
   const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>

@@ -8,6 +8,7 @@ import { announceRecords, without } from '../records/changes'
 import { withRecords } from '../records/lock'
 import { changed, replaced } from '../records/named-records'
 import { fillStore, merged, openEach, openRows, type Opened, type Unopened } from '../records/opening'
+import { ownEdit } from '../records/own-edit'
 import {
   add,
   batch,
@@ -243,9 +244,9 @@ export async function reopenHosts(changed: readonly string[], gone: readonly str
   await eachOf(dropped, 8, hostId => callCommand('host_unload', { hostId }))
 }
 
-function put(host: Host, isLedElsewhere = false): Host {
+function put(host: Host): Host {
   set(({ hosts }) => ({ hosts: replaced(hosts, [], [[host.id, host]], nameOf) }))
-  announceRecords('host', [host.id], false, isLedElsewhere)
+  announceRecords('host', [host.id])
   return host
 }
 
@@ -274,10 +275,10 @@ export type SeenHost = Host & { notes?: string | undefined }
 export const updateHost = (id: string, changes: Partial<HostPayload>, seen?: SeenHost): Promise<Host> =>
   inTurn(id, async () => {
     if (seen) await requireUnedited(seen, changes)
-    const summary = await sameAccount('changing a host', () => storeChanges(id, changes))
+    const store = () => sameAccount('changing a host', () => storeChanges(id, changes))
+    const summary = await (leading.some(member => member in changes) ? ownEdit(id, store) : store())
     const { teamId, folderId, favorite, sortOrder, lastUsedAt } = knownHost(id)
-    const isLedElsewhere = leading.some(member => member in changes)
-    return put({ ...summary, teamId, folderId, favorite, sortOrder, lastUsedAt }, isLedElsewhere)
+    return put({ ...summary, teamId, folderId, favorite, sortOrder, lastUsedAt })
   })
 
 /** The members that say where a host leads, and as whom. */

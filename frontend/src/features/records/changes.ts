@@ -7,20 +7,15 @@ import { useAccount } from '../account/store'
 const mostTold = 5000
 
 /** Tells the other windows which records to read anew. The rows must be written by then, and opened in the back end. */
-export function announceRecords(
-  type: RecordType,
-  ids: readonly string[],
-  isFromElsewhere = false,
-  isLedElsewhere = false,
-) {
+export function announceRecords(type: RecordType, ids: readonly string[], isFromElsewhere = false) {
   const tell = async () => {
     for (let from = 0; from < ids.length; from += mostTold) {
       // What the person does here is told at once, since the event "hosts-placed" has to come after it.
       if (from > 0 && isFromElsewhere) await nextTurn()
       const some = ids.slice(from, from + mostTold)
       const { label } = shell()
-      emitEvent('records-changed', { type, ids: some, label, isFromElsewhere, isLedElsewhere }).catch(
-        failure => console.error('[Records] Could not tell the other windows:', failure),
+      emitEvent('records-changed', { type, ids: some, label }).catch(failure =>
+        console.error('[Records] Could not tell the other windows:', failure),
       )
     }
   }

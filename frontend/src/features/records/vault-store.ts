@@ -9,6 +9,7 @@ import { announceRecords, without } from './changes'
 import { withRecords } from './lock'
 import { replaced } from './named-records'
 import { fillStore, merged, openEach, openRows, type Unopened } from './opening'
+import { ownEdit } from './own-edit'
 import {
   add,
   amend,
@@ -265,12 +266,15 @@ export const updateEntry = (
 ): Promise<Entry> =>
   inTurn(entryId, async () => {
     const row = await find(tables[entryType], entryId)
-    const changed = await amend(tables[entryType], row, changes, rotateCek).catch(async failure => {
-      // The back end unloads the entry before it looks at the change, so a refused one has to be opened again.
-      await open(entryType, row).catch(() => {})
-      throw failure
-    })
-    return open(entryType, changed)
+    const store = async () => {
+      const changed = await amend(tables[entryType], row, changes, rotateCek).catch(async failure => {
+        // The back end unloads the entry before it looks at the change, so a refused one has to be opened again.
+        await open(entryType, row).catch(() => {})
+        throw failure
+      })
+      return open(entryType, changed)
+    }
+    return 'username' in changes ? ownEdit(entryId, store) : store()
   })
 
 export const renewEntryKey = (entryType: EntryType, entryId: string) =>
