@@ -22,9 +22,7 @@ struct Archive {
 };
 
 Result<Archive, AppError> find(const std::string& sent) {
-    // Through another account's link, the user's own archive would be unpacked where that account can read
-    // it.
-    auto path = TRY(resolve(TRY(follow_trusted_links(normalize_path_lexical(sent)))));
+    auto path = TRY(resolve(normalize_path_lexical(sent)));
     auto kind = TRY(archive_utils::detect_archive_kind(path));
     std::error_code failed;
     if (!std::filesystem::is_regular_file(path, failed)) // tar would wait for a pipe without end
@@ -56,14 +54,6 @@ Result<void, AppError> finish(Result<void, IoError> renamed, const AppError& is_
     if (!renamed)
         return Fail(renamed.error().code == EEXIST ? is_taken : AppError(renamed.error()));
     return {};
-}
-
-// Holds the folder above the new one open until the archive is unpacked. By the path, another account that
-// can change a folder on it could lead the new one into the user's home, and choose what is there: "bin" and
-// "autostart" hold programs that start by themselves.
-Result<HeldEntry, AppError> place_of(const std::filesystem::path& new_folder) {
-    TRY(create_parents(new_folder));
-    return TRY(hold(TRY(follow_trusted_links(new_folder.parent_path())) / new_folder.filename()));
 }
 
 Result<void, Refusal> extract(const Archive& archive, const std::filesystem::path& folder) {
@@ -120,10 +110,9 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
         AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native()));
     if (own_status(folder))
         return Fail(is_taken);
-    const auto place = TRY(place_of(folder));
-    const auto written = TRY(UnpackingFolder::make(unfinished(place.path())));
+    const auto written = TRY(UnpackingFolder::make(unfinished(folder)));
     TRY(extract(archive, written.path()));
-    TRY(finish(written.rename_to(place.path()), is_taken));
+    TRY(finish(written.rename_to(folder), is_taken));
     return {};
 }
 

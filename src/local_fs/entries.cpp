@@ -9,8 +9,10 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <memory>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <vector>
 
 namespace velith::local_fs {
@@ -48,14 +50,12 @@ Result<void, std::string> create_dir(const std::string& path) {
 
 Result<void, std::string> rename_entry(const std::string& old_path, const std::string& new_path) {
     log::debug("[LocalFS] local_rename: {} -> {}", old_path, new_path);
-    const auto entry = hold(normalize_path_lexical(old_path));
-    const auto found = entry ? entry->status() : Fail(entry.error());
-    if (!found) {
+    const auto entry = normalize_path_lexical(old_path);
+    if (const auto found = own_status(entry); !found) {
         log::error("[LocalFS] local_rename: Canonicalize failed for {}: {}", old_path, found.error().text);
         return Fail(worded(found.error(), old_path, "Path not found", "Failed to resolve path"));
     }
-    const auto target = hold(normalize_path_lexical(new_path));
-    if (const auto renamed = target ? rename_to_free_name(*entry, *target) : Fail(target.error()); !renamed) {
+    if (const auto renamed = rename_to_free_name(entry, normalize_path_lexical(new_path)); !renamed) {
         log::error("[LocalFS] local_rename: Failed: {}", renamed.error().text);
         return Fail("Failed to rename: " + renamed.error().text);
     }
@@ -78,10 +78,27 @@ struct Level {
     }
 };
 
+// Another account that can change a folder on the path could put a link to the user's home in its place, and
+// the folder of the same name there would go. So this fails if a link is on the path.
+Result<Descriptor, IoError> open_folder_above(const std::filesystem::path& path) {
+    if (!path.has_filename()) // "/" is in no folder
+        return Fail(IoError::from_code(EBUSY));
+    const auto above = path.has_parent_path() ? path.parent_path() : ".";
+    constexpr int flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    const open_how how{.flags = flags, .resolve = RESOLVE_NO_SYMLINKS};
+    auto opened = static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, above.c_str(), &how, sizeof how));
+    // Linux before 5.6 doesn't know this call, and some containers forbid it.
+    if (opened < 0 && (errno == ENOSYS || errno == EPERM))
+        opened = ::open(above.c_str(), flags | O_NOFOLLOW);
+    if (opened < 0)
+        return Fail(errno == ELOOP ? IoError{ELOOP, std::string(folder_moved)} : IoError::last());
+    return Descriptor(opened);
+}
+
 // Removes what is in the folder, up to the first failure. Follows no link, not even one that takes a
 // subfolder's place meanwhile. Doesn't call itself: somebody can have nested folders so deeply that it would
 // end the program.
-Result<void, IoError> empty_folder(const HeldEntry& entry, FolderDeletion& state) {
+Result<void, IoError> empty_folder(int folder_above, const std::string& name_there, FolderDeletion& state) {
     std::vector<Level> levels;
     const auto fail = [&](const IoError& error, const std::string& name) {
         for (std::size_t i = 1; i < levels.size(); ++i)
@@ -91,7 +108,7 @@ Result<void, IoError> empty_folder(const HeldEntry& entry, FolderDeletion& state
             state.failed_at.pop_back();
         return Fail(error);
     };
-    levels.emplace_back(entry.folder.get(), entry.name);
+    levels.emplace_back(folder_above, name_there);
     if (!levels.back().folder)
         return fail(IoError::last(), "");
     for (;;) {
@@ -124,10 +141,12 @@ Result<void, IoError> empty_folder(const HeldEntry& entry, FolderDeletion& state
     }
 }
 
-Result<void, IoError> delete_folder(const HeldEntry& entry) {
+Result<void, IoError> delete_folder(const std::filesystem::path& path) {
+    const auto above = TRY(open_folder_above(path));
+    const std::string name = path.filename();
     FolderDeletion state;
-    auto deleted = empty_folder(entry, state);
-    if (deleted && ::unlinkat(entry.folder.get(), entry.name.c_str(), AT_REMOVEDIR) < 0)
+    auto deleted = empty_folder(above.get(), name, state);
+    if (deleted && ::unlinkat(above.get(), name.c_str(), AT_REMOVEDIR) < 0)
         deleted = Fail(IoError::last());
     if (!deleted)
         return Fail(IoError{deleted.error().code, state.failure(deleted.error().text)});
@@ -138,8 +157,8 @@ Result<void, IoError> delete_folder(const HeldEntry& entry) {
 
 Result<void, std::string> delete_entry(const std::string& path, std::optional<bool> listed_as_file) {
     log::debug("[LocalFS] local_delete: Deleting {}", path);
-    const auto entry = hold(normalize_path_lexical(path));
-    const auto status = entry ? entry->status() : Fail(entry.error());
+    const auto entry = normalize_path_lexical(path);
+    const auto status = own_status(entry);
     if (!status) {
         log::error("[LocalFS] local_delete: Canonicalize failed for {}: {}", path, status.error().text);
         return Fail(worded(status.error(), path, "Path not found", "Failed to resolve path"));
@@ -149,8 +168,8 @@ Result<void, std::string> delete_entry(const std::string& path, std::optional<bo
     if (S_ISDIR(status->st_mode) && listed_as_file.value_or(false))
         deleted = Fail(IoError::other(std::string(became_folder)));
     else if (S_ISDIR(status->st_mode))
-        deleted = delete_folder(*entry);
-    else if (::unlinkat(entry->folder.get(), entry->name.c_str(), 0) < 0)
+        deleted = delete_folder(entry);
+    else if (::unlink(entry.c_str()) < 0)
         deleted = Fail(IoError::last());
     if (!deleted) {
         log::error("[LocalFS] local_delete: Failed to delete {}: {}", kind, deleted.error().text);

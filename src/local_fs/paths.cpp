@@ -1,19 +1,14 @@
 #include "local_fs/paths.h"
 
-#include "utils/file_lists.h"
 #include "utils/files.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
 #include <algorithm>
 #include <cstdlib>
-#include <deque>
 #include <fcntl.h>
-#include <fmt/format.h>
-#include <linux/openat2.h>
 #include <memory>
 #include <pwd.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 #include <vector>
 
@@ -84,85 +79,7 @@ Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path
 
 Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
     TRY(check_path(path));
-    return status_at(AT_FDCWD, path.c_str());
-}
-
-Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
-    TRY(check_path(path));
-    auto entry = path.has_filename() ? TRY(follow_trusted_links(path.parent_path())) / path.filename()
-                                     : TRY(follow_trusted_links(path));
-    TRY(own_status(entry));
-    return entry;
-}
-
-Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mode_t permissions) {
-    const open_how how{.flags = static_cast<std::uint32_t>(flags),
-                       .mode = flags & O_CREAT ? permissions : 0,
-                       .resolve = RESOLVE_NO_SYMLINKS};
-    const auto file = ::syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how);
-    // Linux before 5.6 doesn't know this call, and some containers forbid it.
-    if (file < 0 && (errno == ENOSYS || errno == EPERM))
-        return Descriptor(::open(path.c_str(), flags | O_NOFOLLOW, permissions));
-    return Descriptor(static_cast<int>(file));
-}
-
-Result<std::filesystem::path, IoError> follow_trusted_links(const std::filesystem::path& path) {
-    if (!path.is_absolute()) // none of the page's
-        return path;
-    std::filesystem::path at;
-    std::deque<std::filesystem::path> to_come(path.begin(), path.end());
-    for (int links_left = 40; !to_come.empty();) { // as in Linux
-        const auto piece = std::move(to_come.front());
-        to_come.pop_front();
-        if (piece == "..")
-            at = at.parent_path();
-        if (piece == ".." || piece == "." || piece.empty())
-            continue;
-        const auto next = at / piece;
-        const auto entry = own_status(next);
-        if (!entry || !S_ISLNK(entry->st_mode)) {
-            at = next;
-            continue;
-        }
-        if (links_left-- == 0)
-            return Fail(IoError::from_code(ELOOP));
-        std::error_code failed;
-        const auto target = std::filesystem::read_symlink(next, failed);
-        if (failed)
-            return Fail(IoError::from_code(failed.value()));
-        struct stat end;
-        const bool is_trusted = entry->st_uid == 0 || entry->st_uid == ::geteuid() ||
-                                (::stat((at / target).c_str(), &end) == 0 && end.st_uid == entry->st_uid);
-        if (!is_trusted)
-            return Fail(IoError{ELOOP, refusal_of_foreign_link("velith", next.native(),
-                                                               (at / target).lexically_normal().native())});
-        to_come.insert(to_come.begin(), target.begin(), target.end());
-    }
-    return at;
-}
-
-Result<Descriptor, IoError> open_where_listed(const std::filesystem::path& path, int flags,
-                                              mode_t permissions) {
-    Descriptor file = open_through_no_link(path, flags, permissions);
-    if (!file)
-        return Fail(errno == ELOOP ? IoError{ELOOP, std::string(folder_moved)} : IoError::last());
-    return file;
-}
-
-Result<struct stat, IoError> HeldEntry::status() const {
-    return status_at(folder.get(), name.c_str());
-}
-
-std::filesystem::path HeldEntry::path() const {
-    return fmt::format("/proc/self/fd/{}/{}", folder.get(), name);
-}
-
-Result<HeldEntry, IoError> hold(const std::filesystem::path& path) {
-    TRY(check_path(path));
-    if (!path.has_filename()) // "/" is in no folder
-        return Fail(IoError::from_code(path.empty() ? ENOENT : EBUSY));
-    const auto above = path.has_parent_path() ? path.parent_path() : ".";
-    return HeldEntry{TRY(open_where_listed(above, O_PATH | O_DIRECTORY | O_CLOEXEC)), path.filename()};
+    return velith::own_status(path);
 }
 
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {
@@ -199,12 +116,7 @@ Result<void, IoError> create_parents(const std::filesystem::path& path) {
 Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
                                           const std::filesystem::path& to) {
     TRY(check_path(to));
-    return velith::rename_to_free_name(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str());
-}
-
-Result<void, IoError> rename_to_free_name(const HeldEntry& from, const HeldEntry& to) {
-    return velith::rename_to_free_name(from.folder.get(), from.name.c_str(), to.folder.get(),
-                                       to.name.c_str());
+    return velith::rename_to_free_name(from, to);
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

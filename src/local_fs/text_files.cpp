@@ -44,9 +44,9 @@ Result<void, IoError> reserve(int file, off_t old_length, std::size_t size) {
 
 Result<void, IoError> write_over(const std::filesystem::path& path, std::string_view content) {
     // With O_NONBLOCK, opening a pipe that nobody reads fails at once and doesn't wait for a reader.
-    auto file = TRY(open_where_listed(path, O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
     struct stat status;
-    if (::fstat(file.get(), &status) < 0)
+    if (!file || ::fstat(file.get(), &status) < 0)
         return Fail(IoError::last());
     if (!S_ISREG(status.st_mode))
         return write_all(file.get(), content);
@@ -104,25 +104,19 @@ Result<void, std::string> write_text_file(const std::string& path, const SecureS
     log::debug("[LocalFS] local_write_text_file: Writing file: {}", path);
     const auto normal = normalize_path_lexical(path);
     log::debug("[LocalFS] local_write_text_file: Normalized path: {:?}", normal.native());
-    const auto failed = [&](const IoError& error) {
-        log::error("[LocalFS] local_write_text_file: Failed to write file: {}", error.text);
-        return Fail(worded(error, path, "", "Failed to write file"));
-    };
-    // For a secret, somebody has just chosen the path, and a new file takes the place of what is there.
-    const bool is_secret = secret.value_or(false);
-    const auto place = is_secret ? normal : follow_trusted_links(normal);
-    if (!place)
-        return failed(place.error());
-    if (const auto made = create_parents(*place); !made) {
+    if (const auto made = create_parents(normal); !made) {
         log::error("[LocalFS] local_write_text_file: Failed to create parent directories: {}",
                    made.error().text);
         return Fail("Failed to create parent directories: " + made.error().text);
     }
+    // For a secret, somebody has just chosen the path, and a new file takes the place of what is there.
     const auto written =
-        is_secret ? replace_file(*place, content.view()) : write_over(*place, content.view());
-    if (!written)
-        return failed(written.error());
-    log::debug("[LocalFS] local_write_text_file: Written {} bytes to {}", content.size(), place->native());
+        secret.value_or(false) ? replace_file(normal, content.view()) : write_over(normal, content.view());
+    if (!written) {
+        log::error("[LocalFS] local_write_text_file: Failed to write file: {}", written.error().text);
+        return Fail(worded(written.error(), path, "", "Failed to write file"));
+    }
+    log::debug("[LocalFS] local_write_text_file: Written {} bytes to {}", content.size(), normal.native());
     return {};
 }
 

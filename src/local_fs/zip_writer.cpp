@@ -122,9 +122,8 @@ class ZipWriter {
 
     Result<void, AppError> add_file(const std::filesystem::path& path, std::string name,
                                     const struct stat& status) {
-        // Since its status was read, a pipe may have taken the file's place, or a link that of a folder above
-        // it.
-        const auto file = open_through_no_link(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+        // Since its status was read, a pipe or a link may have taken the file's place.
+        const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
         if (!file)
             return Fail(unreadable(name, IoError::last()));
         TRY(begin(std::move(name), status));

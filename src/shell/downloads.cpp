@@ -79,7 +79,7 @@ Result<std::filesystem::path, std::string> deliver(const Download& download) {
         return Fail(failure.message());
     for (;;) {
         auto path = free_path(download.folder, download.name);
-        const auto renamed = rename_to_free_name(AT_FDCWD, written.c_str(), AT_FDCWD, path.c_str());
+        const auto renamed = rename_to_free_name(written, path);
         if (renamed)
             return path;
         if (renamed.error().code != EEXIST) // another program may have taken the name just then

@@ -30,13 +30,6 @@ inline constexpr std::string_view folder_moved = "The folder is not where it was
 inline constexpr std::string_view became_folder = "It was a file when its folder was listed, and is a folder "
                                                   "now. List the folder again, then try again.";
 
-inline std::string refusal_of_foreign_link(std::string_view who, std::string_view link,
-                                           std::string_view target) {
-    return fmt::format("{} does not follow another account's link to what is not its own. {} leads to {}: "
-                       "use that path.",
-                       who, link, target);
-}
-
 // "rwxr-xr-x" for 0755, and "rwxr-sr-x" for 02755, as ls has it.
 inline std::string format_permissions_unix(std::uint32_t mode) {
     std::string text = "rwxrwxrwx";

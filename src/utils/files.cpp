@@ -90,26 +90,27 @@ Result<void, IoError> flush_to_disk(const std::filesystem::path& path) {
     return {};
 }
 
-Result<struct stat, IoError> status_at(int folder, const char* name) {
+Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
     struct stat status;
-    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) < 0)
+    if (::lstat(path.c_str(), &status) < 0)
         return Fail(IoError::last());
     return status;
 }
 
-Result<void, IoError> rename_to_free_name(int old_folder, const char* from, int new_folder, const char* to) {
-    if (::renameat2(old_folder, from, new_folder, to, RENAME_NOREPLACE) == 0)
+Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
+                                          const std::filesystem::path& to) {
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return {};
     // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
     if (errno != EEXIST && errno != EINVAL)
         return Fail(IoError::last());
     // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
-    if (const auto there = status_at(new_folder, to)) {
-        const auto moved = TRY(status_at(old_folder, from));
+    if (const auto there = own_status(to)) {
+        const auto moved = TRY(own_status(from));
         if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
             return Fail(IoError::from_code(EEXIST));
     }
-    if (::renameat(old_folder, from, new_folder, to) < 0)
+    if (::rename(from.c_str(), to.c_str()) < 0)
         return Fail(IoError::last());
     return {};
 }

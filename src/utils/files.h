@@ -23,11 +23,10 @@ Result<void, IoError> set_modified(int file, std::int64_t time);
 // Returns once a file that somebody has written is on the disk, and not only in memory.
 Result<void, IoError> flush_to_disk(const std::filesystem::path& path);
 
-// What the system knows of an entry of an open folder, and not of what a link leads to. As for the system
-// itself, AT_FDCWD and a path will do, too.
-Result<struct stat, IoError> status_at(int folder, const char* name);
+// What the system knows of the entry itself, not of what a link leads to.
+Result<struct stat, IoError> own_status(const std::filesystem::path& path);
 // Fails with EEXIST when the new name is taken.
-Result<void, IoError> rename_to_free_name(int old_folder, const char* from, int new_folder, const char* to);
+Result<void, IoError> rename_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path);
 // Like read_file, for a text that may be secret. Reads no more than its first `most` bytes.

@@ -259,12 +259,6 @@ TEST_F(LocalArchives, GetTheirNameOnlyOnceTheyAreWhole) {
     }
 }
 
-TEST_F(LocalArchives, TakeInNoFileBehindALink) {
-    put("home/key", "secret");
-    std::filesystem::create_symlink("home", path("swapped"));
-    EXPECT_FALSE(create_zip(path("new.zip"), path("swapped"), {"key"}));
-}
-
 // Whoever may write to the folder above can rename what is in there.
 TEST_F(LocalArchives, AreUnpackedWhereNobodyElseCanPutALink) {
     put("home/key", "secret");
@@ -288,37 +282,6 @@ TEST_F(LocalArchives, AreUnpackedWhereNobodyElseCanPutALink) {
     EXPECT_EQ(mode_of_unfinished, 0700u);
     EXPECT_EQ(content("home/key"), "secret");
     EXPECT_EQ(content("new/out/key"), "evil");
-}
-
-// Whoever owns the folder can have it lead to the user's home meanwhile, where "bin" is a place for programs.
-TEST_F(LocalArchives, GetNoPlaceBehindSomebodyElsesLink) {
-    namespace fs = std::filesystem;
-    fs::create_directory(path("home"));
-    fs::create_directory(path("new"));
-    make_zip("for i in range(2000): add(str(i))");
-    std::jthread other([&](const std::stop_token& stop) {
-        while (!stop.stop_requested() && fs::is_empty(path("new"))) {
-        }
-        fs::rename(path("new"), path("moved"));
-        fs::create_symlink("home", path("new"));
-    });
-    EXPECT_EQ(extract("a.zip"), "null");
-    other = {};
-    EXPECT_TRUE(fs::is_empty(path("home")));
-    EXPECT_TRUE(fs::exists(path("moved/out/1999")));
-
-    const auto refusal = [&](const std::string& name, const std::string& target) {
-        return quoted("Filesystem error: velith does not follow another account's link to what is not its "
-                      "own. " +
-                      path(name) + " leads to " + path(target) + ": use that path.");
-    };
-    ASSERT_EQ(::lchown(path("new").c_str(), 1001, 1001), 0);
-    EXPECT_EQ(extract("a.zip"), refusal("new", "home"));
-    fs::remove(path("new"));
-    fs::create_symlink("a.zip", path("theirs.zip"));
-    ASSERT_EQ(::lchown(path("theirs.zip").c_str(), 1001, 1001), 0);
-    EXPECT_EQ(extract("theirs.zip"), refusal("theirs.zip", "a.zip"));
-    EXPECT_TRUE(fs::is_empty(path("home")));
 }
 
 TEST_F(LocalArchives, KeepTheModeOfTheirOwnFolder) {

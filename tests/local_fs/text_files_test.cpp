@@ -71,40 +71,6 @@ TEST_F(LocalTextFiles, WriteOverWhatIsThere) {
               R"("Failed to create parent directories: the path contains a NUL character")");
 }
 
-// Whoever may write to a shared folder can put a link there while the file is open in the editor.
-TEST_F(LocalTextFiles, AreNotWrittenThroughSomebodyElsesLink) {
-    namespace fs = std::filesystem;
-    const auto link = [&](const std::string& target, const std::string& name, uid_t owner) {
-        fs::remove(path(name));
-        fs::create_symlink(target, path(name));
-        ASSERT_EQ(::lchown(path(name).c_str(), owner, owner), 0);
-    };
-    const auto refusal = [&](const std::string& name, const std::string& target) {
-        return quoted("Failed to write file: velith does not follow another account's link to what is not "
-                      "its own. " +
-                      path(name) + " leads to " + path(target) + ": use that path.");
-    };
-    put("home/file", "kept");
-    link("./home/file", "shared", 1001);
-    EXPECT_EQ(write(path("shared"), "theirs"), refusal("shared", "home/file"));
-    link("home", "shared", 1001);
-    link("shared", "own", 0);
-    for (const auto* name : {"shared/file", "own/file", "shared/new/file"})
-        EXPECT_EQ(write(path(name), "theirs"), refusal("shared", "home"));
-    EXPECT_EQ(content("home/file"), "kept");
-    EXPECT_FALSE(fs::exists(path("home/new")));
-
-    link(path("home"), "shared", 0);
-    EXPECT_EQ(write(path("own/file"), "mine"), "null");
-    EXPECT_EQ(content("home/file"), "mine");
-    put("release/file", "old");
-    for (const auto* part : {"release", "release/file"})
-        ASSERT_EQ(::chown(path(part).c_str(), 1001, 1001), 0);
-    link("release", "current", 1001);
-    EXPECT_EQ(write(path("current/file"), "new"), "null");
-    EXPECT_EQ(content("release/file"), "new");
-}
-
 TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {
     put("file", "an old and longer text");
     EXPECT_EQ(write(path("file"), "new"), "null");

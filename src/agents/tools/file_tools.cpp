@@ -134,8 +134,7 @@ class Operation {
     // A full disk or a lost connection leaves the old content.
     Result<void, std::string> replace(ByteView bytes) {
         const auto& sftp = target_.sftp;
-        const auto absolute = TRY(step("open", sftp->real_path(path_, stop_)));
-        const auto path = TRY(step("open", sftp->path_without_links(absolute, stop_)));
+        const auto path = TRY(step("open", sftp->real_path(path_, stop_)));
         // The account may replace any file in a folder of its own, but agents only those that it may write.
         TRY(step("open", sftp->open(path, sftp::OpenMode::create_or_keep, {}, stop_)));
         const auto saved = sftp::write_remote_file(*sftp, path, as_text(bytes));

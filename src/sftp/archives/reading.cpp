@@ -44,20 +44,6 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
 constexpr char refuse_special_file[] =
     R"sh(if [ -e "$arch" ] && [ ! -f "$arch" ]; then printf '%s' "Not a regular file: $arch"; exit 1; fi)sh";
 
-// In a shared folder another account could lead to the user's own archive, and read what is unpacked there.
-// The rule is that of PathGuard.
-constexpr char refuse_foreign_link[] = R"sh(owner_of() {
-set -f
-set -- $(ls -ldn "$@")
-printf %s "${3-}"
-}
-if [ -L "$arch" ]; then
-case $(owner_of "$arch") in
-0|"$(id -u)"|"$(owner_of -L "$arch")") ;;
-*) printf '%s' "velith does not follow another account's link to what is not its own: $arch"; exit 5 ;;
-esac
-fi)sh";
-
 // BusyBox's unzip has no plain list, and shows letters beyond ASCII as "?".
 constexpr char list_with_unzip[] = R"sh(case $(unzip 2>&1) in
 *BusyBox*)
@@ -279,12 +265,9 @@ Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host,
         above = TRY(split_for_root(destination)).parent;
         enter = root_shell::enter_listed_folder("above");
         before += "\n" + hold_for_root(archive);
-    } else {
-        before += std::string("\n") + refuse_foreign_link;
-        if (auto listed = root_shell::split_root_delete_path(destination)) {
-            above = std::move(listed->parent);
-            enter = root_shell::enter_listed_folder("above");
-        }
+    } else if (auto listed = root_shell::split_root_delete_path(destination)) {
+        above = std::move(listed->parent);
+        enter = root_shell::enter_listed_folder("above");
     }
     if (kind == "zip") {
         tool =

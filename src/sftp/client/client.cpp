@@ -2,9 +2,6 @@
 
 #include "sftp/client/exchange.h"
 #include "sftp/client/path_guard.h"
-#include "sftp/paths/paths.h"
-
-#include <climits>
 
 namespace velith::sftp {
 
@@ -12,7 +9,6 @@ namespace {
 
 constexpr std::string_view limits_extension = "limits@openssh.com";
 constexpr std::string_view posix_rename_extension = "posix-rename@openssh.com";
-constexpr std::string_view lsetstat_extension = "lsetstat@openssh.com";
 constexpr std::size_t readdirs_under_way = 16;
 
 namespace open_flag {
@@ -24,8 +20,7 @@ std::uint32_t open_flags(OpenMode mode) {
     switch (mode) {
     case OpenMode::read: return read;
     case OpenMode::create_new: return write | create | exclusive;
-    case OpenMode::create_or_truncate:
-    case OpenMode::create_or_truncate_soon: return write | create | truncate;
+    case OpenMode::create_or_truncate: return write | create | truncate;
     case OpenMode::create_or_append: return write | create | append;
     case OpenMode::create_or_keep: return write | create;
     }
@@ -129,13 +124,12 @@ PathGuard::Opening opening_with(std::uint32_t flags) {
 // Opens only a file that exists, and empties it only once it is certain which one it is: otherwise another
 // account's link could have a file made or emptied elsewhere. FSETSTAT doesn't serve to empty it, since some
 // servers refuse that, or say that they did it and didn't.
-Answer<PathGuard::ChangedFile> open_guarded(PathGuard& guard, const std::string& path, OpenMode mode,
-                                            const std::stop_token& stop) {
+Answer<std::string> open_guarded(PathGuard& guard, const std::string& path, OpenMode mode,
+                                 const std::stop_token& stop) {
     const auto flags = open_flags(mode) & ~open_flag::create;
     const auto harmless = opening_with(flags & ~open_flag::truncate);
-    if (flags & open_flag::truncate)
-        return guard.open_and_change(path, harmless, opening_with(flags), stop);
-    return PathGuard::ChangedFile{TRY(guard.begin_open(path, harmless)(stop)), {}};
+    return flags & open_flag::truncate ? guard.open_and_change(path, harmless, opening_with(flags), stop)
+                                       : guard.begin_open(path, harmless)(stop);
 }
 
 } // namespace
@@ -148,29 +142,32 @@ Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> st
     const auto version = TRY(exchange->call(make_packet(PacketType::init), stop));
     const auto extensions = TRY(version.fields_of(PacketType::version));
     PieceLimits limits;
-    // Only OpenSSH's server and its likes know this extension.
-    const bool is_openssh = announces(extensions, limits_extension);
-    if (is_openssh)
+    if (announces(extensions, limits_extension))
         limits = TRY(ask_for_limits(*exchange, stop));
     exchange->set_timeout(request_timeout);
     return std::make_shared<SftpClient>(std::move(exchange), limits,
-                                        announces(extensions, posix_rename_extension), is_openssh);
+                                        announces(extensions, posix_rename_extension));
 }
 
-SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace,
-                       bool keeps_order)
-    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace), keeps_order_(keeps_order),
-      refusing_guard_(std::make_shared<PathGuard>(exchange_, std::nullopt)) {}
+SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace)
+    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace) {}
 
 void SftpClient::guard_paths(std::uint32_t person) {
     guard_ = std::make_shared<PathGuard>(exchange_, person);
 }
 
-std::shared_ptr<SftpClient> SftpClient::refusing_links(WorkIn folders) const {
-    auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_, keeps_order_);
-    client->guard_ = client->guard_of_attributes_ =
-        (guard_ ? guard_ : refusing_guard_)->for_one_work(folders == WorkIn::listed_folders);
+std::shared_ptr<SftpClient> SftpClient::guarded_by(std::shared_ptr<PathGuard> guard) const {
+    auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
+    client->guard_ = client->guard_of_lstat_ = std::move(guard);
     return client;
+}
+
+std::shared_ptr<SftpClient> SftpClient::for_one_work() const {
+    return guarded_by(guard_ ? guard_->for_one_work() : nullptr);
+}
+
+std::shared_ptr<SftpClient> SftpClient::for_deletion() const {
+    return guarded_by(std::make_shared<PathGuard>(exchange_, std::nullopt)->for_one_work());
 }
 
 void SftpClient::set_last_heard(
@@ -201,15 +198,6 @@ Answer<std::string> SftpClient::real_path(const std::string& path, const std::st
     return std::move(names.front().name);
 }
 
-Answer<std::string> SftpClient::path_without_links(const std::string& path, const std::stop_token& stop) {
-    // All is asked together, so that this takes one round trip wherever the server resolves links.
-    // No real path is longer than PATH_MAX, and for a hostile server's there would be requests without end.
-    const auto plain = guard_ || path.size() > PATH_MAX ? std::nullopt : normalize_absolute_path(path);
-    auto has_links = plain ? refusing_guard_->begin_look_for_links(*plain) : Pending<bool>();
-    auto real = TRY(real_path(path, stop));
-    return real == plain && TRY(has_links(stop)) ? refusing_guard_->follow_any(path, stop) : real;
-}
-
 Answer<std::string> SftpClient::follow(const std::string& path, const std::stop_token& stop) {
     return guard_ ? guard_->follow(path, stop) : real_path(path, stop);
 }
@@ -230,24 +218,14 @@ Answer<Attributes> SftpClient::stat(const std::string& path, const std::stop_tok
 }
 
 Answer<Attributes> SftpClient::lstat(const std::string& path, const std::stop_token& stop) {
-    const auto place = TRY(place_of(guard_of_attributes_, path, stop));
+    const auto place = TRY(place_of(guard_of_lstat_, path, stop));
     return TRY(exchange_->call(make_packet(PacketType::lstat, place.path), stop)).attributes();
 }
 
 Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& attributes,
                                   const std::stop_token& stop) {
     const PathChange change(path);
-    const auto place = TRY(place_of(guard_of_attributes_, path, stop));
-    const auto set_unless_link = [&](const std::string& at) -> Answer<void> {
-        const auto request = make_packet(PacketType::extended, lsetstat_extension, at, attributes);
-        return TRY(exchange_->call(request, stop)).success();
-    };
-    // Newer systems need /proc for this, and older ones refuse it for any path, whether it exists or not.
-    if (guard_of_attributes_ && place.path.starts_with("/proc/"))
-        if (const auto nothing = set_unless_link("");
-            !nothing && nothing.error().is(StatusCode::no_such_file))
-            return set_unless_link(place.path);
-    return TRY(exchange_->call(make_packet(PacketType::setstat, place.path, attributes), stop)).success();
+    return TRY(exchange_->call(make_packet(PacketType::setstat, path, attributes), stop)).success();
 }
 
 Answer<void> SftpClient::rename(const std::string& from, const std::string& to, const std::stop_token& stop) {
@@ -292,13 +270,8 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
         change.emplace(path);
     if (guard_ && mode != OpenMode::create_new) {
         auto opened = open_guarded(*guard_, path, mode, stop);
-        if (opened) {
-            RemoteFile file(exchange_, std::move(opened->handle), limits_, path, std::move(change));
-            file.add_change(std::move(opened->changing));
-            if (mode != OpenMode::create_or_truncate_soon || !keeps_order_)
-                TRY(file.flush(stop));
-            return file;
-        }
+        if (opened)
+            return RemoteFile(exchange_, *std::move(opened), limits_, path, std::move(change));
         if (mode == OpenMode::read || !opened.error().is(StatusCode::no_such_file))
             return Fail(opened.error());
         mode = OpenMode::create_new;
@@ -310,7 +283,7 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
 }
 
 Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
-    return begin_at(guard_of_attributes_, *exchange_, &Reply::attributes, PacketType::lstat, path);
+    return begin_at(guard_of_lstat_, *exchange_, &Reply::attributes, PacketType::lstat, path);
 }
 
 Pending<void> SftpClient::begin_remove(const std::string& path) {
@@ -322,21 +295,15 @@ Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attribut
 }
 
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
-    // In a folder that is held open nobody needs to ask where the file is. At most the file itself is another
-    // one by now, and whoever reads back what was written sees that.
-    std::optional place = PathGuard::Place{path};
-    if (guard_)
-        place = guard_->is_for_root() ? std::nullopt : guard_->known_place_of(path);
-    if (!place)
-        return [handle = guard_->begin_open(path, opening_with(open_flag::read)), exchange = exchange_,
-                limits = limits_, path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
-            return RemoteFile(exchange, TRY(handle(stop)), limits, path);
-        };
-    auto request =
-        exchange_->ask(make_packet(PacketType::open, place->path, open_flags(OpenMode::read), Attributes{}));
-    return [request = std::move(request), place = *std::move(place), exchange = exchange_, limits = limits_,
+    const auto opening = opening_with(open_flag::read);
+    auto handle = guard_ ? guard_->begin_open(path, opening)
+                         : [request = exchange_->ask(opening(path))](
+                               const std::stop_token& stop) mutable -> Answer<std::string> {
+        return TRY(std::move(request).take(stop)).handle();
+    };
+    return [handle = std::move(handle), exchange = exchange_, limits = limits_,
             path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
-        return RemoteFile(exchange, TRY(TRY(std::move(request).take(stop)).handle()), limits, path);
+        return RemoteFile(exchange, TRY(handle(stop)), limits, path);
     };
 }
 

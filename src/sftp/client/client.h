@@ -23,24 +23,17 @@ inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
 class PathGuard;
 
-// Where a piece of work changes something. A folder that was listed just now can be opened. If that fails,
-// somebody has changed it meanwhile, and nothing is done there.
-enum class WorkIn { any_folder, listed_folders };
-
 enum class OpenMode {
     read,
     create_new,
     create_or_truncate,
-    // The server may still have to empty the file when the first bytes are on their way to it. A refusal
-    // comes with the next flush().
-    create_or_truncate_soon,
     create_or_append,
     create_or_keep,
 };
 
-// A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits, posix-rename and
-// lsetstat of OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in
-// flight together. Paths are bytes.
+// A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
+// OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in flight
+// together. Paths are bytes.
 class SftpClient {
   public:
     // Wraps the stream in a GuardedSftpStream and agrees with the server on the version. `timeout` is for
@@ -49,18 +42,19 @@ class SftpClient {
                                                      const std::stop_token& stop = {},
                                                      const Clock& clock = system_time(),
                                                      std::chrono::milliseconds timeout = request_timeout);
-    SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace, bool keeps_order);
+    SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace);
 
     // Keeps other accounts' links from leading requests elsewhere: see PathGuard. Call it for a server that
-    // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT and
-    // SETSTAT are guarded only in refusing_links().
+    // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT is
+    // guarded only in for_one_work(), and SETSTAT never.
     void guard_paths(std::uint32_t person);
 
-    // The same connection, for one piece of work on paths as they were listed. A request fails if a link has
-    // taken the place of a folder on its path: other accounts can do that where they share a folder, and the
-    // request would hit another entry of the same name. If the server runs as root, guard_paths() says which
-    // links count. The folder of the last request stays open as long as this client lives.
-    std::shared_ptr<SftpClient> refusing_links(WorkIn folders = WorkIn::any_folder) const;
+    // The same connection, for several requests about one thing, such as an upload. If the server runs as
+    // root, the folder of the last request stays open as long as this client lives.
+    std::shared_ptr<SftpClient> for_one_work() const;
+
+    // The same connection, to delete a folder with. A request fails if a link is on its path.
+    std::shared_ptr<SftpClient> for_deletion() const;
 
     // How Patience learns when the server was last heard. Call it before other threads use the client.
     void set_last_heard(std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard);
@@ -76,16 +70,13 @@ class SftpClient {
     void close();
 
     Answer<std::string> real_path(const std::string& path, const std::stop_token& stop = {});
-    // The same also for a server that only tidies a path. Changes take no path with a link in it.
-    Answer<std::string> path_without_links(const std::string& path, const std::stop_token& stop = {});
-    // As real_path(), but a guard refuses a path that another account's link leads elsewhere.
+    // As real_path(), but as root not where another account's link leads elsewhere.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop = {});
     // Without "." and "..".
     Answer<std::vector<DirEntry>> read_dir(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop = {});
-    // In refusing_links() it fails for a link, even if that has only just taken the entry's place. Elsewhere,
-    // and where the server can't do so, it changes what the link leads to.
+    // Of a link, it changes what that leads to.
     Answer<void> set_stat(const std::string& path, const Attributes& attributes,
                           const std::stop_token& stop = {});
     Answer<void> rename(const std::string& from, const std::string& to, const std::stop_token& stop = {});
@@ -109,13 +100,13 @@ class SftpClient {
     Pending<RemoteFile> begin_open_to_read(const std::string& path);
 
   private:
+    std::shared_ptr<SftpClient> guarded_by(std::shared_ptr<PathGuard> guard) const;
+
     std::shared_ptr<Exchange> exchange_;
     PieceLimits limits_;
     bool can_replace_;
-    bool keeps_order_;                 // the server works on one request after the other
-    std::shared_ptr<PathGuard> guard_; // null if any link is followed
-    std::shared_ptr<PathGuard> guard_of_attributes_;
-    std::shared_ptr<PathGuard> refusing_guard_;
+    std::shared_ptr<PathGuard> guard_; // null if paths are sent as they are
+    std::shared_ptr<PathGuard> guard_of_lstat_;
 };
 
 } // namespace velith::sftp

@@ -90,12 +90,15 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
 Answer<PathGuard::Opened> PathGuard::open_meant(Requests requests, const std::string& path,
                                                 const Opening& opening, const std::stop_token& stop) {
     auto opened = TRY(find_descriptor(std::move(requests), opening(path), stop));
-    if (opened.real_path == normalize_absolute_path(path))
+    const auto plain = normalize_absolute_path(path);
+    if (opened.real_path == plain)
         return opened;
-    // A server that serves many people in one process may have opened a socket just then.
-    if (!person_ && opened.real_path.starts_with('/'))
-        return Fail(diverted(std::string(folder_moved)));
     if (!person_) {
+        // A server that serves many people in one process may have opened a socket just then. And on a drive
+        // that ignores case, a folder can be open under another name than the one that was typed.
+        if (opened.real_path.starts_with('/') &&
+            text::lower(opened.real_path) != text::lower(plain.value_or("")))
+            return Fail(diverted(std::string(folder_moved)));
         opened.way = path;
         return opened;
     }
@@ -111,7 +114,7 @@ Answer<PathGuard::Opened> PathGuard::open_meant(Requests requests, const std::st
     return opened;
 }
 
-Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
+Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_left,
                                             const std::stop_token& stop) {
     Target at{"/", TRY(lstat("/", stop))};
     for (const auto piece : text::split(path, '/')) {
@@ -125,17 +128,19 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
         Target next{remote_child_path(at.path, piece), {}};
         next.attributes = TRY(lstat(next.path, stop));
         if (next.attributes.is_link()) {
-            if (walk.links_left-- == 0)
+            if (links_left-- == 0)
                 return Fail(SftpError{SftpError::Kind::status, "Too many links", StatusCode::failure});
             auto readlink = exchange_->ask(make_packet(PacketType::readlink, next.path));
             const auto target = TRY(link_target(readlink, stop)).value_or("");
             if (target.empty())
                 return Fail(senseless_answer()); // else the link would seem to lead to its own folder
-            const auto end = TRY(
-                follow(target.starts_with('/') ? target : remote_child_path(at.path, target), walk, stop));
-            if (!walk.takes_any_link && !TRY(may_lead(next.attributes.owner, end.attributes.owner, stop)))
+            const auto end = TRY(follow(target.starts_with('/') ? target : remote_child_path(at.path, target),
+                                        links_left, stop));
+            if (!may_lead(next.attributes.owner, end.attributes.owner))
                 return Fail(diverted(text::without_controls(
-                    refusal_of_foreign_link(person_ ? "As root, velith" : "velith", next.path, end.path),
+                    fmt::format("As root, velith does not follow another account's link to what is not its "
+                                "own. {} leads to {}: use that path.",
+                                next.path, end.path),
                     longest_shown)));
             next = end;
         }
@@ -145,28 +150,14 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, Walk& walk,
 }
 
 // Whether a link of this owner may lead to what has that one.
-Answer<bool> PathGuard::may_lead(const std::optional<Attributes::Owner>& link,
-                                 const std::optional<Attributes::Owner>& target,
-                                 const std::stop_token& stop) {
-    if (!link)
-        return false;
-    if (link->uid == 0 || link->uid == person_ || (target && link->uid == target->uid))
-        return true;
-    if (person_)
-        return false;
-    // The server doesn't say who has signed in. But it starts in their home, or in a folder of root's.
-    const auto home = TRY(lstat(TRY(absolute(".", stop)), stop));
-    return home.owner && home.owner->uid == link->uid;
+bool PathGuard::may_lead(const std::optional<Attributes::Owner>& link,
+                         const std::optional<Attributes::Owner>& target) const {
+    return link && (link->uid == 0 || link->uid == person_ || (target && link->uid == target->uid));
 }
 
 Answer<std::string> PathGuard::follow(const std::string& path, const std::stop_token& stop) {
-    Walk walk;
-    return TRY(follow(TRY(absolute(path, stop)), walk, stop)).path;
-}
-
-Answer<std::string> PathGuard::follow_any(const std::string& path, const std::stop_token& stop) {
-    Walk walk{.takes_any_link = true};
-    return TRY(follow(TRY(absolute(path, stop)), walk, stop)).path;
+    int links_left = 40; // as in Linux
+    return TRY(follow(TRY(absolute(path, stop)), links_left, stop)).path;
 }
 
 Answer<std::string> PathGuard::absolute(const std::string& path, const std::stop_token& stop) {
@@ -184,23 +175,14 @@ Answer<Attributes> PathGuard::lstat(const std::string& path, const std::stop_tok
 Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std::stop_token& stop) {
     const auto plain = normalize_absolute_path(TRY(absolute(path, stop)));
     if (!plain)
-        return Fail(
-            diverted((person_ ? "As root, this" : "This") + (" needs a path without '.' or '..': " + path)));
+        return Fail(diverted("This needs a path without '.' or '..': " + path));
     if (*plain == "/")
         return Place{*plain};
     if (auto known = known_place_of(*plain))
         return *std::move(known);
     const auto folder = folder_of(*plain);
     const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
-    auto opened = open_meant(ask_where(opening(folder)), folder, opening, stop);
-    // Where no folder is now, another account could put a link before the change comes.
-    if (!opened && !person_ && !in_listed_folders_ && opened.error().kind == SftpError::Kind::status &&
-        !opened.error().is(StatusCode::no_such_file)) {
-        if (TRY(begin_look_for_links(folder)(stop)))
-            return Fail(diverted(std::string(folder_moved)));
-        return Place{*plain}; // if the change can't be either, it tells the reason
-    }
-    auto [request, way, real_path] = TRY(std::move(opened));
+    auto [request, way, real_path] = TRY(open_meant(ask_where(opening(folder)), folder, opening, stop));
     const auto held = std::make_shared<HeldFolder>(folder, std::move(way));
     if (!real_path.empty())
         held->opened.emplace(std::move(request));
@@ -222,20 +204,6 @@ std::optional<PathGuard::Place> PathGuard::known_place_of(const std::string& pat
     return Place{std::move(place), std::move(held)};
 }
 
-Pending<bool> PathGuard::begin_look_for_links(const std::string& path) {
-    std::vector<Exchange::Request> entries;
-    for (std::size_t end = 0; end != path.npos;) {
-        end = path.find('/', end + 1);
-        entries.push_back(exchange_->ask(make_packet(PacketType::lstat, path.substr(0, end))));
-    }
-    return [entries = std::move(entries)](const std::stop_token& stop) mutable -> Answer<bool> {
-        for (auto& asked : entries)
-            if (const auto entry = TRY(asked.wait(stop))->attributes(); entry && entry->is_link())
-                return true;
-        return false;
-    };
-}
-
 Pending<std::string> PathGuard::begin_open(const std::string& path, Opening opening) {
     return [guard = shared_from_this(), requests = ask_where(opening(path)), path,
             opening = std::move(opening)](const std::stop_token& stop) mutable -> Answer<std::string> {
@@ -244,44 +212,22 @@ Pending<std::string> PathGuard::begin_open(const std::string& path, Opening open
     };
 }
 
-bool PathGuard::does_without(const std::string& path, const std::stop_token& stop) {
-    if (person_)
-        return false;
-    const auto place = place_of(path, stop);
-    return place && place->folder && !place->folder->opened;
-}
-
-Answer<PathGuard::ChangedFile> PathGuard::open_and_change(const std::string& path, const Opening& harmless,
-                                                          const Opening& changing,
-                                                          const std::stop_token& stop) {
-    const auto change = [&](const std::string& at) -> Answer<ChangedFile> {
-        return ChangedFile{TRY(TRY(exchange_->call(changing(at), stop)).handle()), {}};
-    };
-    // There a look beforehand would show nothing, and take a round trip for each file.
-    if (does_without(path, stop))
-        return change(path);
+Answer<std::string> PathGuard::open_and_change(const std::string& path, const Opening& harmless,
+                                               const Opening& changing, const std::stop_token& stop) {
     std::optional opened(TRY(open_meant(ask_where(harmless(path)), path, harmless, stop)));
     const auto way = opened->way;
     // Some servers let a file be open for writing only once.
-    if (!opened->real_path.starts_with('/')) {
+    const bool is_known = opened->real_path.starts_with('/');
+    if (!is_known)
         opened.reset();
-        return change(way);
-    }
     auto changed = exchange_->ask(changing(way));
+    (void)TRY(TRY(changed.wait(stop))->handle());
     // Some servers set a file's date by the name that it was opened with. That of the second opening is a
     // descriptor's, whose number is soon another file's.
-    return ChangedFile{TRY(TRY(std::move(opened->request).take(stop)).handle()),
-                       [changed = std::move(changed)](const std::stop_token& until) mutable -> Answer<void> {
-                           (void)TRY(TRY(changed.wait(until))->handle());
-                           return {};
-                       }};
+    return TRY((is_known ? std::move(opened->request) : std::move(changed)).take(stop)).handle();
 }
 
 Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_token& stop) {
-    if (!person_) {
-        const auto place = TRY(place_of(path, stop));
-        return TRY(exchange_->call(make_packet(PacketType::stat, place.path), stop)).attributes();
-    }
     if (normalize_absolute_path(path)) {
         const auto own = TRY(lstat(TRY(place_of(path, stop)).path, stop));
         if (!own.is_link())

@@ -9,6 +9,9 @@
 
 namespace velith::sftp {
 
+// Only requests as root and the deletion of folders are kept out of other accounts' links. All others carry
+// the plain path, and the server judges them as it does every program's.
+//
 // A file server follows each link on a path. If it runs as root, any account could lead it anywhere by
 // replacing one of its own folders with a link. The guard has the server open what a path names, and asks
 // where that really is, before anything is read or changed there.
@@ -17,9 +20,9 @@ namespace velith::sftp {
 // something that the link's owner owns. Where the host can't tell what is open (it has no /proc), links are
 // only looked at beforehand.
 //
-// Any other account has the same trouble where it shares a folder: while velith deletes one of its folders,
-// somebody could put a link to the account's home in the place. For such a client the guard accepts no link,
-// and does nothing where the host can't tell what is open.
+// While velith deletes a folder, whoever shares it could put a link to the user's home in the place of a
+// subfolder, and all of the home would go. So there the guard accepts no link, and does nothing where the
+// host can't tell what is open.
 class PathGuard : public std::enable_shared_from_this<PathGuard> {
     struct Opened {
         Exchange::Request request; // dropping it closes what was opened
@@ -53,55 +56,34 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
         std::shared_ptr<const HeldFolder> folder = nullptr;
     };
 
-    struct ChangedFile {
-        std::string handle;     // which the caller must close
-        Pending<void> changing; // may still be under way
-    };
-
-    // Without a person, the server doesn't run as root.
+    // Without a person, it is for the deletion of a folder.
     PathGuard(std::shared_ptr<Exchange> exchange, std::optional<std::uint32_t> person)
         : exchange_(std::move(exchange)), person_(person) {}
 
     // For one piece of work. It keeps its last folder open from one request to the next. Work in several
     // folders that shared a guard would open them again and again.
-    std::shared_ptr<PathGuard> for_one_work(bool in_listed_folders) const {
+    std::shared_ptr<PathGuard> for_one_work() const {
         auto guard = std::make_shared<PathGuard>(exchange_, person_);
         guard->descriptors_ = descriptors_;
         guard->keeps_folder_ = true;
-        guard->in_listed_folders_ = in_listed_folders;
         return guard;
     }
 
-    bool is_for_root() const { return person_.has_value(); }
-
-    // A folder that the user may change but not read can't be held open. Then links are only looked for
-    // beforehand, unless the server runs as root or the folder has just been listed.
     Answer<Place> place_of(const std::string& path, const std::stop_token& stop);
-    // The same if its folder is held open already.
-    std::optional<Place> known_place_of(const std::string& path);
-    // Whether there is a link on the path, which must be a plain one. All is asked at once.
-    Pending<bool> begin_look_for_links(const std::string& path);
     // Gives the handle, which the caller must close.
     Pending<std::string> begin_open(const std::string& path, Opening opening);
     // The same for an opening that changes the file. It is done only once a harmless one has shown that the
     // path leads to the file that is meant.
-    Answer<ChangedFile> open_and_change(const std::string& path, const Opening& harmless,
+    Answer<std::string> open_and_change(const std::string& path, const Opening& harmless,
                                         const Opening& changing, const std::stop_token& stop);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
     // Where the path leads without its links.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
-    // The same, whoever has made the links.
-    Answer<std::string> follow_any(const std::string& path, const std::stop_token& stop);
 
   private:
     struct Target {
         std::string path; // without links
         Attributes attributes;
-    };
-
-    struct Walk {
-        bool takes_any_link = false;
-        int links_left = 40; // as in Linux
     };
 
     using Requests = std::vector<Exchange::Request>;
@@ -112,11 +94,10 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     Answer<Opened> find_descriptor(Requests requests, const Bytes& opening, const std::stop_token& stop);
     Answer<Opened> open_meant(Requests requests, const std::string& path, const Opening& opening,
                               const std::stop_token& stop);
-    // Whether this host can't tell what is open, so that any client but root's does without.
-    bool does_without(const std::string& path, const std::stop_token& stop);
-    Answer<Target> follow(const std::string& path, Walk& walk, const std::stop_token& stop);
-    Answer<bool> may_lead(const std::optional<Attributes::Owner>& link,
-                          const std::optional<Attributes::Owner>& target, const std::stop_token& stop);
+    std::optional<Place> known_place_of(const std::string& path);
+    Answer<Target> follow(const std::string& path, int& links_left, const std::stop_token& stop);
+    bool may_lead(const std::optional<Attributes::Owner>& link,
+                  const std::optional<Attributes::Owner>& target) const;
     Answer<std::string> absolute(const std::string& path, const std::stop_token& stop);
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
 
@@ -125,7 +106,6 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     // How many descriptor numbers ask_where looks at
     std::shared_ptr<std::atomic<std::size_t>> descriptors_ = std::make_shared<std::atomic<std::size_t>>(16);
     bool keeps_folder_ = false;
-    bool in_listed_folders_ = false;
     // Requests that are under way together share this open folder.
     Guarded<LastFolder> last_folder_{Rank::sftp_client};
 };

@@ -93,12 +93,7 @@ class RemoteFile::State {
 
     std::uint64_t confirmed() const { return pieces_.empty() ? offset_ : pieces_.front().offset; }
 
-    void add_change(Pending<void> change) { change_under_way_ = std::move(change); }
-
     Answer<void> flush(const std::stop_token& stop) {
-        if (change_under_way_)
-            TRY(change_under_way_(stop));
-        change_under_way_ = nullptr;
         while (has_written_ && !pieces_.empty())
             TRY(confirm_write(stop));
         return {};
@@ -235,7 +230,6 @@ class RemoteFile::State {
     std::optional<PathChange> change_;
     bool is_open_ = true;
     bool has_written_ = false;
-    Pending<void> change_under_way_;
 
     Pace pace_;
     std::list<Piece> pieces_; // in the order of their offsets
@@ -262,10 +256,6 @@ RemoteFile::~RemoteFile() = default;
 
 void RemoteFile::expect_size(std::uint64_t size) {
     state_->expect_size(size);
-}
-
-void RemoteFile::add_change(Pending<void> change) {
-    state_->add_change(std::move(change));
 }
 
 void RemoteFile::require_whole() {

@@ -39,8 +39,6 @@ class RemoteFile {
     // Reading fails where the file ends before the expected size, though the server still says that it is
     // longer.
     void require_whole();
-    // flush() will wait for this change too.
-    void add_change(Pending<void> change);
     // Before the first read or write.
     void start_at(std::uint64_t offset);
     // Asks for the first bytes and waits until they have come, so that a later read() needn't wait.

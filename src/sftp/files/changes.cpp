@@ -6,20 +6,19 @@
 namespace velith::sftp {
 
 Result<void, AppError> create_file(SftpClient& sftp, const std::string& path) {
-    TRY(step(sftp.refusing_links()->open(path, OpenMode::create_new), "create_file",
-             "Failed to create file"));
+    TRY(step(sftp.open(path, OpenMode::create_new), "create_file", "Failed to create file"));
     log::debug("[SFTP] create_file: Successfully created file {}", path);
     return {};
 }
 
 Result<void, AppError> create_directory(SftpClient& sftp, const std::string& path) {
-    TRY(step(sftp.refusing_links()->make_dir(path), "mkdir", "Failed to create directory"));
+    TRY(step(sftp.make_dir(path), "mkdir", "Failed to create directory"));
     log::debug("[SFTP] mkdir: Successfully created directory {}", path);
     return {};
 }
 
 Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, const std::string& to) {
-    TRY(step(sftp.refusing_links()->rename(from, to), "rename", "Failed to rename"));
+    TRY(step(sftp.rename(from, to), "rename", "Failed to rename"));
     log::debug("[SFTP] rename: Successfully renamed {} → {}", from, to);
     return {};
 }
@@ -27,18 +26,14 @@ Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, c
 Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change,
                                           bool listed_as_file) {
     constexpr std::string_view not_found = "Failed to stat file";
-    const auto guarded = sftp.refusing_links();
-    // The change goes to what a link leads to. Another account must not choose that.
-    const auto own = TRY(step(guarded->lstat(path), "chmod", not_found));
-    if (own.is_dir() && listed_as_file)
+    if (listed_as_file && TRY(step(sftp.lstat(path), "chmod", not_found)).is_dir())
         return Fail(IoError::other(std::string(became_folder)));
-    const auto target = own.is_link() ? TRY(step(guarded->follow(path), "chmod", not_found)) : path;
     const auto permissions_now = [&]() -> Result<std::uint32_t, AppError> {
-        return TRY(step(guarded->stat(target), "chmod", not_found)).permissions.value_or(0);
+        return TRY(step(sftp.stat(path), "chmod", not_found)).permissions.value_or(0);
     };
     const auto present = TRY(permissions_now());
     const auto permissions = change.applied_to(present) | (present & S_IFMT);
-    TRY(step(guarded->set_stat(target, {.permissions = permissions}), "chmod", "Failed to set permissions"));
+    TRY(step(sftp.set_stat(path, {.permissions = permissions}), "chmod", "Failed to set permissions"));
     // Where the user isn't in the file's group, Linux takes set-group-ID away and reports success.
     if (permissions & ModeChange::special)
         if (const auto lost = permissions & ModeChange::special & ~TRY(permissions_now()))

@@ -48,7 +48,7 @@ Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const 
 }
 
 Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& path) {
-    SftpDirListing listing{.path = sftp.path_without_links(path).value_or(path)};
+    SftpDirListing listing{.path = sftp.real_path(path).value_or(path)};
     const auto prefix = listing.path.ends_with('/') ? listing.path : listing.path + '/';
     const auto entries = TRY(read_remote_dir(sftp, listing.path, listing_time_limit, "list_dir"));
     listing.entries.reserve(entries.size());

@@ -149,7 +149,7 @@ Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& tempora
 Result<void, AppError> write_remote_file(SftpClient& client, const std::string& path,
                                          std::string_view content) {
     constexpr std::string_view not_created = "Failed to create temp file";
-    const auto guarded = client.refusing_links();
+    const auto guarded = client.for_one_work();
     auto& sftp = *guarded;
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
     // Emptying a file can't fail halfway. It is often a log that a program holds open: if a new file took its

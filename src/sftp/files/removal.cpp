@@ -25,11 +25,9 @@ Result<void, AppError> removed(Answer<void> answer) {
 class TreeRemoval {
   public:
     // Other accounts may be able to change the folder meanwhile. None of them may lead the deletion into
-    // another one by a link. `above` is for the folder that the root is in, which may be one that the user
-    // can't read.
-    TreeRemoval(SftpClient& sftp, SftpClient& above, std::string root)
-        : sftp_(sftp), above_(above), within_(sftp.refusing_links(WorkIn::listed_folders)),
-          root_(std::move(root)) {}
+    // another one by a link.
+    TreeRemoval(SftpClient& sftp, std::string root)
+        : sftp_(sftp), within_(sftp.for_deletion()), root_(std::move(root)) {}
 
     Result<void, AppError> run() {
         auto done = remove_all();
@@ -61,7 +59,8 @@ class TreeRemoval {
         });
         for (; !visited.empty(); visited.pop_back()) {
             const auto& path = visited.back();
-            auto& client = path == root_ ? above_ : *within_;
+            // The folder above the root may be one that the user can change but not read.
+            auto& client = path == root_ ? sftp_ : *within_;
             TRY(gone(path, step(client.remove_dir(path), operation, "Failed to remove directory")));
             log::debug("[SFTP] delete: Successfully removed directory {}", path);
         }
@@ -119,7 +118,6 @@ class TreeRemoval {
     }
 
     SftpClient& sftp_;
-    SftpClient& above_;
     const std::shared_ptr<SftpClient> within_;
     const std::string root_;
     std::size_t path_bytes_ = 0;
@@ -141,13 +139,12 @@ Result<void, AppError> check_delete_path(std::string_view path) {
 Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path, bool listed_as_file) {
     // With a slash behind it even LSTAT follows a link, and the folder that it leads to would be emptied.
     path.erase(path.find_last_not_of('/') + 1);
-    const auto above = sftp.refusing_links();
-    const bool is_folder = TRY(step(above->lstat(path), operation, "Failed to get metadata")).is_dir();
+    const bool is_folder = TRY(step(sftp.lstat(path), operation, "Failed to get metadata")).is_dir();
     if (is_folder && listed_as_file)
         return Fail(IoError::other(std::string(became_folder)));
     if (is_folder)
-        return TreeRemoval(sftp, *above, path).run();
-    TRY(removed(above->remove(path)));
+        return TreeRemoval(sftp, path).run();
+    TRY(removed(sftp.remove(path)));
     log::debug("[SFTP] delete: Successfully removed file {}", path);
     return {};
 }

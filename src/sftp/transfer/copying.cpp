@@ -42,19 +42,11 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
 }
 
 Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions) {
-    std::filesystem::path path = job.localPath;
-    TRY(local_fs::check_path(path));
-    if (!job.parentBatchId)
-        path = flags & O_NOFOLLOW ? TRY(local_fs::follow_trusted_links(path.parent_path())) / path.filename()
-                                  : TRY(local_fs::follow_trusted_links(path));
-    flags |= O_CLOEXEC | O_NONBLOCK;
+    TRY(local_fs::check_path(job.localPath));
     for (;;) {
-        Descriptor file = local_fs::open_through_no_link(path, flags, permissions);
+        Descriptor file(::open(job.localPath.c_str(), flags | O_CLOEXEC | O_NONBLOCK, permissions));
         if (file)
             return file;
-        if (errno == ELOOP)
-            return Fail(
-                IoError{ELOOP, "A link has taken the place of the file, or of a folder on the way to it"});
         if (errno != EINTR)
             return Fail(IoError::last());
     }

@@ -34,10 +34,8 @@ bool wants_removal(const JobRun& run);
 
 Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, const Writer& write);
 
-// Like open(). Nothing may have taken the place of what was looked at before: a plain open would wait for
-// ever for a pipe. And on the way to the file, another account that can change a folder could put a link, to
-// have a private key uploaded or a file written into the user's home. The links on the way to a folder's file
-// were followed when the folder was read.
+// Like open(). But a pipe may have taken the place of what was looked at before, and a plain open would wait
+// for ever for it.
 Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions = 0);
 Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer);
 

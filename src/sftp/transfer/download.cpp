@@ -19,14 +19,6 @@ constexpr std::string_view in_download = "execute_job_download";
 const IoError endless =
     IoError::other("The file goes on far beyond its size on the server, and would fill the disk");
 
-// Removes the file that the download has written. By its path alone that could be one of the user's own, if
-// another account has put a link in the place of a folder on the way.
-bool remove_written(const JobRun& run) {
-    const auto place = local_fs::locate(run.written_path);
-    const auto entry = place ? local_fs::hold(*place) : Fail(place.error());
-    return entry && ::unlinkat(entry->folder.get(), entry->name.c_str(), 0) == 0;
-}
-
 // The same as create_beside, on this computer.
 Descriptor create_local_beside(JobRun& run) {
     const auto old = local_fs::own_status(run.job.localPath);
@@ -129,7 +121,7 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
             run.note_half(transferred);
             return Fail(copied.error());
         }
-        if (remove_written(run) && !run.writes_beside())
+        if (::unlink(run.written_path.c_str()) == 0 && !run.writes_beside())
             run.set_owns_destination(false);
         return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
     }
@@ -144,7 +136,7 @@ Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
             finished = logged(Result<void, IoError>(Fail(IoError::last())), in_download,
                               "Failed to replace the old file");
         if (!finished)
-            remove_written(run);
+            ::unlink(run.written_path.c_str());
     }
     TRY(finished);
     run.set_owns_destination(false);

@@ -53,7 +53,7 @@ Result<FolderTree, AppError> read_folder(TransferQueue& queue, const std::string
         return {};
     };
     TRY(is_open());
-    return collect_local_tree(TRY(without_links(folder)), unsendable, is_open, report);
+    return collect_local_tree(folder, unsendable, is_open, report);
 }
 
 } // namespace

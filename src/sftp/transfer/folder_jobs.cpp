@@ -6,13 +6,10 @@
 #include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/failures.h"
 #include "utils/id.h"
-#include "utils/tasks.h"
 
 #include <algorithm>
 #include <deque>
 #include <fmt/core.h>
-#include <map>
-#include <span>
 
 namespace velith::sftp {
 
@@ -21,114 +18,70 @@ using enum SftpTransferDirection;
 namespace {
 
 constexpr std::size_t most_folders_under_way = 64;
-constexpr std::size_t most_parents_under_way = 16; // each takes a thread
 
-// The folders of an upload at the server, without links, by their relative paths.
-using RemoteFolders = std::map<std::string, std::string, std::less<>>;
-
-std::string_view folder_of(std::string_view relative_path) {
-    const auto end = relative_path.rfind('/');
-    return end == relative_path.npos ? "" : relative_path.substr(0, end);
+std::ptrdiff_t depth_of(const FolderTree::Folder& folder) {
+    return std::ranges::count(folder.relative_path, '/');
 }
 
-std::string path_in(const RemoteFolders& folders, std::string_view relative_path) {
-    return remote_child_path(folders.find(folder_of(relative_path))->second, remote_name(relative_path));
-}
+// A folder that the server is making.
+struct NewFolder {
+    std::string path;
+    std::ptrdiff_t depth;
+    Pending<void> making;
+    Pending<Attributes> looking; // at what is there, should the server refuse to make it
 
-// The path of what was found, if that is a folder. A link counts as the folder that it leads to, unless
-// another account has made it and leads to what is not its own.
-Result<std::string, AppError> existing_folder(SftpClient& sftp, const std::string& path,
-                                              Answer<Attributes> found) {
-    constexpr std::string_view operation = "enqueue_directory_upload";
-    constexpr std::string_view failure = "Failed to create remote directory";
-    auto place = path;
-    if (found && found->is_link()) {
-        place = TRY(step(sftp.follow(path), operation, failure));
-        found = sftp.lstat(place);
-    }
-    if (!TRY(step(found, operation, failure)).is_dir())
-        return Fail(AppError::InvalidInput(
-            fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
-    return place;
-}
+    NewFolder(SftpClient& sftp, std::string at, std::uint32_t permissions, std::ptrdiff_t depth)
+        : path(std::move(at)), depth(depth), making(sftp.begin_make_dir(path, {.permissions = permissions})),
+          looking(sftp.begin_lstat(path)) {}
 
-// Makes those folders of an upload that are in one other, where they are missing, and tells where they are.
-class FoldersUnderWay {
-  public:
-    using Folders = std::span<const FolderTree::Folder* const>;
-
-    FoldersUnderWay(const SftpClient& sftp, std::string above, Folders folders)
-        : above_(std::move(above)), folders_(folders),
-          task_([this, sftp = sftp.refusing_links()](const std::stop_token&) { places_ = make(*sftp); }) {}
-
-    Result<void, AppError> finish(RemoteFolders& all) {
-        task_.wait();
-        for (std::size_t i = 0; auto& place : TRY(std::move(places_)))
-            all.emplace(folders_[i++]->relative_path, std::move(place));
+    // A folder that is there already is as good, and so is a link to one.
+    Result<void, AppError> finish(SftpClient& sftp) {
+        const auto made = making({});
+        if (made)
+            return {};
+        auto found = looking({});
+        if (found && found->is_link())
+            found = sftp.stat(path);
+        if (!found) // the first refusal tells the reason: without a right there, nothing is found either
+            return step(made, "enqueue_directory_upload", "Failed to create remote directory");
+        if (!found->is_dir())
+            return Fail(AppError::InvalidInput(
+                fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
         return {};
     }
-
-  private:
-    struct Question {
-        std::string path;
-        Pending<void> making;
-        Pending<Attributes> looking;
-    };
-
-    Result<std::vector<std::string>, AppError> make(SftpClient& sftp) const {
-        std::vector<std::string> places;
-        std::deque<Question> questions;
-        for (std::size_t asked = 0; places.size() < folders_.size();) {
-            for (; asked < folders_.size() && questions.size() < most_folders_under_way; ++asked) {
-                const auto& folder = *folders_[asked];
-                auto path = remote_child_path(above_, remote_name(folder.relative_path));
-                auto making = sftp.begin_make_dir(path, {.permissions = folder.permissions_of_copy});
-                auto looking = sftp.begin_lstat(path);
-                questions.emplace_back(std::move(path), std::move(making), std::move(looking));
-            }
-            auto [path, making, looking] = std::move(questions.front());
-            questions.pop_front();
-            places.push_back(making({}) ? std::move(path) : TRY(existing_folder(sftp, path, looking({}))));
-        }
-        return places;
-    }
-
-    const std::string above_;
-    const Folders folders_;
-    Result<std::vector<std::string>, AppError> places_;
-    tasks::Task task_; // last: it uses the others
 };
 
-// Each level is made before the next, so that all links on a folder's path are known.
-Result<RemoteFolders, AppError> make_remote_folders(SftpClient& sftp, const std::string& root,
-                                                    const FolderTree& tree) {
-    const auto made = sftp.make_dir(root, {.permissions = tree.permissions_of_copy});
-    RemoteFolders folders{{"", made ? root : TRY(existing_folder(sftp, root, sftp.lstat(root)))}};
-    std::map<std::ptrdiff_t, std::vector<const FolderTree::Folder*>> levels;
+Result<void, AppError> make_remote_folders(SftpClient& sftp, const std::string& root,
+                                           const FolderTree& tree) {
+    TRY(NewFolder(sftp, root, tree.permissions_of_copy, -1).finish(sftp));
+    std::vector<const FolderTree::Folder*> folders;
     for (const auto& folder : tree.directories)
-        levels[std::ranges::count(folder.relative_path, '/')].push_back(&folder);
-    for (const auto& [depth, level] : levels) {
-        std::deque<FoldersUnderWay> under_way;
-        for (auto first = level.begin(); first != level.end();) {
-            const auto above = folder_of((*first)->relative_path);
-            const auto end = std::find_if(first, level.end(), [&](const auto* folder) {
-                return folder_of(folder->relative_path) != above;
-            });
-            if (under_way.size() == most_parents_under_way) {
-                TRY(under_way.front().finish(folders));
-                under_way.pop_front();
-            }
-            under_way.emplace_back(sftp, folders.find(above)->second, std::span(first, end));
-            first = end;
-        }
-        for (auto& last : under_way)
-            TRY(last.finish(folders));
+        folders.push_back(&folder);
+    std::ranges::sort(folders, {}, [](const auto* folder) {
+        return std::pair(depth_of(*folder), std::string_view(folder->relative_path));
+    });
+    std::deque<NewFolder> under_way;
+    const auto finish_first = [&] {
+        auto first = std::move(under_way.front());
+        under_way.pop_front();
+        return first.finish(sftp);
+    };
+    for (const auto* folder : folders) {
+        // A server may work on several requests at once, so those for the folders above come first.
+        const auto depth = depth_of(*folder);
+        while (!under_way.empty() &&
+               (under_way.front().depth < depth || under_way.size() == most_folders_under_way))
+            TRY(finish_first());
+        under_way.emplace_back(sftp, remote_child_path(root, folder->relative_path),
+                               folder->permissions_of_copy, depth);
     }
-    return folders;
+    while (!under_way.empty())
+        TRY(finish_first());
+    return {};
 }
 
-// Makes the local folders and returns the root without links. All names are checked before anything is made.
-Result<std::string, AppError> make_local_folders(const std::string& root, const FolderTree& tree) {
+// All names are checked before anything is made.
+Result<void, AppError> make_local_folders(const std::string& root, const FolderTree& tree) {
     TRY(reject_traversal_in_local_path(root));
     std::vector<std::pair<std::string, std::uint32_t>> folders{{root, tree.permissions_of_copy}};
     for (const auto& [relative, permissions] : tree.directories)
@@ -148,7 +101,7 @@ Result<std::string, AppError> make_local_folders(const std::string& root, const 
     }
     for (const auto& file : files)
         TRY(links.refuse_links(file));
-    return without_links(root);
+    return {};
 }
 
 // `place_of` gives the other side's path for a relative one.
@@ -203,24 +156,18 @@ TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
 
 Result<std::vector<TransferJob>, AppError> prepare_upload(SftpClient& sftp, const TransferRequest& request,
                                                           FolderTree tree) {
-    const auto folders = TRY(make_remote_folders(*sftp.refusing_links(), request.remote_path, tree));
-    return jobs_for(Upload, request, std::move(tree),
-                    [&](const std::string& relative) { return path_in(folders, relative); });
-}
-
-Result<std::vector<TransferJob>, AppError> prepare_download(const TransferRequest& request, FolderTree tree) {
-    const auto root = TRY(make_local_folders(request.local_path, tree));
-    return jobs_for(Download, request, std::move(tree), [&](const std::string& relative) {
-        return join_under_download_root(root, relative).value().native(); // make_local_folders has checked it
+    TRY(make_remote_folders(*sftp.for_one_work(), request.remote_path, tree));
+    return jobs_for(Upload, request, std::move(tree), [&](const std::string& relative) {
+        return remote_child_path(request.remote_path, relative);
     });
 }
 
-Result<std::string, AppError> without_links(const std::string& folder) {
-    auto path = local_fs::locate(folder);
-    if (!path)
-        return Fail(
-            IoError{path.error().code, fmt::format("Failed to inspect '{}': {}", folder, path.error().text)});
-    return path->native();
+Result<std::vector<TransferJob>, AppError> prepare_download(const TransferRequest& request, FolderTree tree) {
+    TRY(make_local_folders(request.local_path, tree));
+    return jobs_for(Download, request, std::move(tree), [&](const std::string& relative) {
+        // make_local_folders has checked it
+        return join_under_download_root(request.local_path, relative).value().native();
+    });
 }
 
 Result<void, AppError> queue_folder(JobRun& run) {
@@ -238,8 +185,6 @@ Result<void, AppError> queue_folder(JobRun& run) {
     TRY(go_on());
     const auto left_out = tree.left_out;
     const TransferRequest request{job.sessionId, job.localPath, job.remotePath, job.parentBatchId};
-    if (!is_upload) // the path had no links when the job was made
-        TRY(DownloadLinkCheck("/").refuse_links(job.localPath));
     auto jobs = TRY(is_upload ? prepare_upload(*run.sftp, request, std::move(tree))
                               : prepare_download(request, std::move(tree)));
 

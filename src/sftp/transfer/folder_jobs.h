@@ -25,10 +25,6 @@ Result<std::vector<TransferJob>, AppError> prepare_upload(SftpClient& sftp, cons
                                                           FolderTree tree);
 Result<std::vector<TransferJob>, AppError> prepare_download(const TransferRequest& request, FolderTree tree);
 
-// When the turn of a folder's file comes, no link may be on its path: see open_local. So those that lead to
-// the folder are followed before.
-Result<std::string, AppError> without_links(const std::string& folder);
-
 // Runs a job that was made for something unread and is a folder: adds the jobs for what is in it.
 Result<void, AppError> queue_folder(JobRun& run);
 

@@ -66,7 +66,7 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
         if (is_small)
             run.cancel = {};
     }
-    const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate_soon;
+    const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
     auto file = found || run.writes_beside()
                     ? run.open_remote(run.written_path, mode)
                     : run.open_remote(path, OpenMode::create_new, {.permissions = run.new_permissions});

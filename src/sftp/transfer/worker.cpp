@@ -23,16 +23,15 @@ const TransferJob* next_job(const QueueState& state) {
     return state.is_shut_down ? nullptr : state.scheduler.next(state.transfer_slots);
 }
 
-// What a thread uploads with. Files that go into one folder after the other share it, so that each folder is
-// opened only once.
+// What a thread uploads with. As root, files that go into one folder after the other share it, so that each
+// folder is opened only once.
 struct Uploader {
     std::weak_ptr<SftpClient> session_client;
     std::shared_ptr<SftpClient> client;
 
-    // Files go where they were sent, and through no link that another account has put on the way meanwhile.
     const std::shared_ptr<SftpClient>& client_for(const std::shared_ptr<SftpClient>& session) {
         if (!client || session_client.lock() != session)
-            *this = {session, session->refusing_links()};
+            *this = {session, session->for_one_work()};
         return client;
     }
 };

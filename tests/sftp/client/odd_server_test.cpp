@@ -93,8 +93,9 @@ TEST_F(OddServer, WorkInSeveralFoldersOpensEachOnlyOnce) {
         const auto client = server.client();
         if (is_root)
             client->guard_paths(1000);
-        const std::pair<std::string, std::shared_ptr<SftpClient>> works[] = {
-            {path("a"), client->refusing_links()}, {path("b"), client->refusing_links()}};
+        const auto begin = [&] { return is_root ? client->for_one_work() : client->for_deletion(); };
+        const std::pair<std::string, std::shared_ptr<SftpClient>> works[] = {{path("a"), begin()},
+                                                                             {path("b"), begin()}};
         std::vector<Pending<void>> removals;
         for (int i = 0; i < 3; ++i)
             for (const auto& [at, within] : works) {
@@ -112,7 +113,7 @@ TEST_F(OddServer, AServerThatNamesEveryDescriptorIsNotAskedWithoutEnd) {
         return std::nullopt;
     });
     const auto client = server.client();
-    EXPECT_TRUE(client->refusing_links()->remove(put("file"), tasks::TimeLimit({}, 30s).token()));
+    EXPECT_TRUE(client->for_deletion()->remove(put("file"), tasks::TimeLimit({}, 30s).token()));
 }
 
 TEST_F(OddServer, AServerThatAnswersNoQuestionAboutLinksStillDeletes) {
@@ -121,7 +122,7 @@ TEST_F(OddServer, AServerThatAnswersNoQuestionAboutLinksStillDeletes) {
                                                     : std::nullopt;
     });
     const auto client = server.client();
-    EXPECT_TRUE(client->refusing_links()->remove(put("file")));
+    EXPECT_TRUE(client->for_deletion()->remove(put("file")));
 }
 
 TEST_F(OddServer, HangingUpWakesAListingWithSixteenRequestsUnderWay) {

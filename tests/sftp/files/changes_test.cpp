@@ -65,44 +65,6 @@ TEST_F(Changes, ASpecialBitThatTheSystemTakesAwayIsMissed) {
         "special bit: set-group-ID needs a user who is in the file's group");
 }
 
-// Whoever may write to the folder above can do that at any moment after somebody has seen the listing.
-TEST_F(Changes, HitNothingElsewhereWhenALinkHasTakenAFoldersPlace) {
-    fs::create_directories(path("home/folder"));
-    put("home/folder/inside");
-    put("home/file", "kept");
-    fs::create_directory_symlink("home", path("shared"));
-    // The link is gone whenever velith looks at the folder, and there again for each request inside.
-    ScriptedSftpServer server([&](SftpRequest& request) {
-        if (request.subject() == path("shared"))
-            fs::remove(path("shared"));
-        else if (request.subject().starts_with(path("shared/")) && !fs::exists(path("shared")))
-            fs::create_directory_symlink("home", path("shared"));
-        return std::nullopt;
-    });
-    const auto hidden = server.client();
-    const auto before = tree();
-    const auto further =
-        fmt::format(R"("to":{},"content":"theirs","mode":511)", json::to_text(path("shared/moved")));
-    for (const auto& [command, name] : {std::pair{"sftp_delete", "folder"},
-                                        {"sftp_delete", "file"},
-                                        {"sftp_write_file", "file"},
-                                        {"sftp_rename", "file"},
-                                        {"sftp_chmod", "file"},
-                                        {"sftp_create_file", "new"},
-                                        {"sftp_mkdir", "new"}}) {
-        use(server_.client);
-        const auto answer = call(command, path("shared/") + name, further);
-        EXPECT_TRUE(answer.ends_with(folder_moved)) << command << ": " << answer;
-        use(hidden);
-        EXPECT_TRUE(call(command, path("shared/") + name, further).ends_with("No such file")) << command;
-        if (!fs::exists(path("shared")))
-            fs::create_directory_symlink("home", path("shared"));
-    }
-    EXPECT_EQ(tree(), before);
-    EXPECT_EQ(content_of("home/file"), "kept");
-    EXPECT_EQ(status_of("home/file").st_mode, S_IFREG | 0644u);
-}
-
 TEST_F(Changes, ReachAFolderThatMayBeChangedButNotRead) {
     fs::create_directory(path("box"));
     put("box/old", "old");
@@ -113,8 +75,8 @@ TEST_F(Changes, ReachAFolderThatMayBeChangedButNotRead) {
     EXPECT_EQ(call("sftp_create_file", path("box/new")), "null");
     EXPECT_EQ(call("sftp_rename", path("box/new"), R"("to":)" + json::to_text(path("box/moved"))), "null");
     EXPECT_EQ(call("sftp_delete", path("box/old")), "null");
-    EXPECT_TRUE(call("sftp_delete", path("link/moved")).ends_with(folder_moved));
-    EXPECT_EQ(tree(), (Names{"box", "box/moved", "link"}));
+    EXPECT_EQ(call("sftp_delete", path("link/moved")), "null");
+    EXPECT_EQ(tree(), (Names{"box", "link"}));
 }
 
 // Some servers only tidy a path when they are asked where it leads.
@@ -136,59 +98,10 @@ TEST_F(Changes, ReachALinkedFolderThatWasListedWhateverTheServerKnowsOfLinks) {
                                            {"real", "real"}}) {
             put(std::string(real) + "/file");
             const auto listing = json::read<SftpDirListing>(call("sftp_list_dir", path(listed))).value();
-            EXPECT_EQ(listing.path, path(real));
+            EXPECT_EQ(listing.path, path(client == server_.client ? real : listed));
             EXPECT_EQ(call("sftp_delete", listing.path + "/file"), "null");
             EXPECT_FALSE(fs::exists(path(real) + "/file"));
         }
-    }
-}
-
-TEST_F(Changes, PermissionsAreNotChangedThroughSomebodyElsesLink) {
-    put("file");
-    for (const uid_t owner : {0, 1001}) {
-        fs::create_symlink("file", path("link"));
-        ::lchown(path("link").c_str(), owner, owner);
-        ::chmod(path("file").c_str(), 0600);
-        call("sftp_chmod", path("link"), R"("mode":511)");
-        EXPECT_EQ(status_of("file").st_mode, S_IFREG | (owner == 0 ? 0777u : 0600u));
-        fs::remove(path("link"));
-    }
-}
-
-TEST_F(Changes, PermissionsDoNotReachWhatALinkThatIsSlippedInLeadsTo) {
-    put("file");
-    put("own");
-    ::chmod(path("own").c_str(), 0600);
-    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-        const auto is_change =
-            request.type == PacketType::setstat || request.subject().starts_with("lsetstat");
-        if (is_change && fs::remove(path("file")))
-            fs::create_symlink("own", path("file"));
-        return std::nullopt;
-    });
-    use(server.client());
-    EXPECT_NE(call("sftp_chmod", path("file"), R"("mode":511)"), "null");
-    EXPECT_EQ(status_of("own").st_mode, S_IFREG | 0600u);
-}
-
-// As where people are shut into a folder without /proc, and with an old C library.
-TEST_F(Changes, PermissionsChangeAlsoWhereAServerAlwaysFollowsLinks) {
-    for (const bool has_proc : {false, true}) {
-        put("file");
-        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-            if (request.type == PacketType::readlink && !has_proc)
-                return request.status(StatusCode::no_such_file);
-            if (!request.subject().starts_with("lsetstat"))
-                return std::nullopt;
-            auto fields = request.fields();
-            (void)fields.text();
-            return request.status(fields.text().empty() && !has_proc ? StatusCode::no_such_file
-                                                                     : StatusCode::failure);
-        });
-        use(server.client());
-        EXPECT_EQ(call("sftp_chmod", path("file"), R"("mode":448)"), "null");
-        EXPECT_EQ(status_of("file").st_mode, S_IFREG | 0700u);
-        fs::remove(path("file"));
     }
 }
 

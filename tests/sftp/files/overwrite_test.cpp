@@ -201,47 +201,6 @@ TEST_F(Saving, AMountedFileIsWrittenItself) {
     EXPECT_TRUE(content_of(copy) == text);
 }
 
-// Another account that shares the folder can put a link to the user's own file there, or a file that it can
-// read.
-TEST_F(Saving, AFileThatNoOtherCanReplaceIsWrittenOnlyIfItIsStillThere) {
-    const std::string refused = failed + "Failed to move the original file aside: Failure";
-    for (const bool is_link : {true, false}) {
-        for (const int openings : {0, 1, 2}) { // of the old file, until the other is there
-            SCOPED_TRACE(fmt::format("{} {}", is_link, openings));
-            put("own", "own");
-            put("file", "old");
-            ::chmod(path("file").c_str(), 0600);
-            int left = -1;
-            ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-                const bool is_rename = request.type == PacketType::rename;
-                if (is_rename)
-                    left = openings;
-                if (left == 0 || (request.type == PacketType::open && left > 0 && --left == 0)) {
-                    fs::remove(path("file"));
-                    if (is_link)
-                        fs::create_symlink("own", path("file"));
-                    else if (::chown(put("file", "theirs").c_str(), 12, 34) < 0)
-                        return std::nullopt;
-                    left = -1;
-                }
-                return is_rename || is_posix_rename(request)
-                           ? std::optional(request.status(StatusCode::failure))
-                           : std::nullopt;
-            });
-            use(server.client());
-            const auto answer = save("file");
-            if (openings == 0 || (openings == 1 && is_link))
-                EXPECT_EQ(answer, refused);
-            else if (openings == 1)
-                EXPECT_TRUE(answer.ends_with("another file has taken its place")) << answer;
-            EXPECT_EQ(content_of("file"), is_link ? "own" : openings == 1 ? "" : "theirs");
-            EXPECT_EQ(content_of("own"), "own");
-            for (const auto& name : tree())
-                fs::remove(path(name));
-        }
-    }
-}
-
 TEST_F(Saving, AnEmptiedLogStaysTheFileThatAProgramWrites) {
     put("file", "old");
     fs::create_hard_link(path("file"), path("held"));

@@ -79,6 +79,40 @@ TEST_F(Deleting, ALinkThatTakesAFoldersPlaceIsNotEntered) {
     EXPECT_EQ(tree(), (Names{"target", "target/kept"}));
 }
 
+// Whoever may write to the folder above can do that at any moment after somebody has seen the listing.
+TEST_F(Deleting, AFolderStaysWhenALinkHasTakenThePlaceOfTheOneAbove) {
+    plant("home/folder/kept");
+    fs::create_directory_symlink("home", path("shared"));
+    EXPECT_TRUE(remove("shared/folder").ends_with(folder_moved));
+    // The link is gone whenever velith looks at the folder, and there again for each request inside.
+    ScriptedSftpServer server([&](SftpRequest& request) {
+        if (request.subject() == path("shared"))
+            fs::remove(path("shared"));
+        else if (request.subject().starts_with(path("shared/")) && !fs::exists(path("shared")))
+            fs::create_directory_symlink("home", path("shared"));
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_NE(remove("shared/folder"), "null");
+    EXPECT_TRUE(tree().contains("home/folder/kept"));
+}
+
+// The system may name an open folder otherwise than somebody has typed it.
+TEST_F(Deleting, WorksOnADriveThatIgnoresCase) {
+    plant("Tree/inner/gone");
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        const auto typed = path("tree"), real = path("Tree");
+        if (request.type == PacketType::init || !request.subject().starts_with(typed))
+            return std::nullopt;
+        const auto at = std::ranges::search(request.packet, as_bytes(typed));
+        std::ranges::copy(as_bytes(real), at.begin());
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_EQ(remove("tree"), "null");
+    EXPECT_EQ(tree(), Names{});
+}
+
 TEST_F(Deleting, StaysInItsFolderWhoeverPutsALinkInItsPlace) {
     plant("target/kept");
     for (const auto type : {PacketType::opendir, PacketType::readdir, PacketType::remove}) {

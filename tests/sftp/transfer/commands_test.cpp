@@ -72,6 +72,45 @@ TEST_F(Transfers, RefusalsQueueNothing) {
     EXPECT_TRUE(queue_.list_batches("s").empty());
 }
 
+// The server judges them as it does every program's.
+TEST_F(Transfers, PathsOfAnOrdinaryUserAreSentAsTheyAre) {
+    create_directory(there_ / "disk");
+    create_symlink(there_ / "disk", there_ / "site");
+    ::lchown((there_ / "site").c_str(), 1001, 1001);
+    put(here_ / "www/sub/file", "text");
+    const auto at = [&](const char* name) { return (there_ / "site" / name).native(); };
+    const std::pair<const char*, std::map<std::string, std::string>> calls[] = {
+        {"list_dir", {{"path", at("")}}},
+        {"create_file", {{"path", at("new")}}},
+        {"write_file", {{"path", at("new")}, {"content", "text"}}},
+        {"read_file", {{"path", at("new")}}},
+        {"check_exists", {{"path", at("new")}}},
+        {"resolve_link", {{"path", at("new")}}},
+        {"rename", {{"from", at("new")}, {"to", at("moved")}}},
+        {"delete", {{"path", at("moved")}}},
+        {"mkdir", {{"path", at("www")}}},
+        {"enqueue_upload", {{"localPath", here_ / "www/sub/file"}, {"remotePath", at("file")}}},
+        {"enqueue_directory_upload", {{"localPath", here_ / "www"}, {"remotePath", at("www")}}},
+        {"enqueue_download", {{"localPath", here_ / "back"}, {"remotePath", at("file")}}},
+        {"enqueue_directory_download", {{"localPath", here_ / "folder"}, {"remotePath", at("www")}}}};
+    for (auto [command, arguments] : calls) {
+        arguments["sessionId"] = "s";
+        const auto answer = call(std::string("sftp_") + command, arguments);
+        EXPECT_FALSE(answer.starts_with("Failed")) << answer;
+        for (const auto& job : queue_.list_all_jobs())
+            EXPECT_EQ(outcome(job.jobId), "completed");
+    }
+    EXPECT_EQ(call("sftp_chmod", fmt::format(R"({{"sessionId":"s","path":"{}","mode":448}})", at("file"))),
+              "null");
+    EXPECT_EQ(content_of(here_ / "folder/sub/file") + content_of(here_ / "back"), "texttext");
+
+    using enum PacketType;
+    for (const auto type : {open, opendir, lstat, stat, setstat, remove, mkdir, rename, realpath})
+        for (const auto& request : server_.requests(type))
+            EXPECT_TRUE(request.subject().starts_with(there_.path().native())) << request.subject();
+    EXPECT_TRUE(server_.requests(readlink).empty());
+}
+
 TEST_F(Transfers, AnUnknownJobIsNamed) {
     for (const auto [command, phrase] : {std::pair{"sftp_pause_job", "pause job"},
                                          {"sftp_resume_job", "resume job"},

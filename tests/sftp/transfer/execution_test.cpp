@@ -152,28 +152,6 @@ TEST_F(Transfers, AServerThatSetsNothingOfAnOpenFileGetsItsFilesAllTheSame) {
     }
 }
 
-// As on macOS, or where people are shut into a folder.
-TEST_F(Transfers, AServerThatCannotTellWhatIsOpenTakesNoLongerForEachFile) {
-    std::atomic<int> opened_to_write = 0;
-    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-        constexpr std::uint32_t write = 2;
-        auto fields = request.fields();
-        if (request.type == PacketType::open && !fields.text().empty() &&
-            fields.number<std::uint32_t>() & write)
-            ++opened_to_write;
-        return request.type == PacketType::readlink ? std::optional(request.status(StatusCode::no_such_file))
-                                                    : std::nullopt;
-    });
-    open_session("m", server.client());
-    for (const std::string name : {"a", "b", "c"}) {
-        put(here_ / name, "new");
-        put(there_ / name, "the old one");
-        EXPECT_EQ(run(job(name, Upload, name, ConflictPolicy::Overwrite, "m")), "completed");
-        EXPECT_EQ(content_of(there_ / name), "new");
-    }
-    EXPECT_EQ(opened_to_write, 3);
-}
-
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     std::optional<std::uint64_t> size_after;
     queue_.on_upload([&](const TransferJob&) {
@@ -266,82 +244,6 @@ TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereItHasReplacedTheOldFile) {
         EXPECT_EQ(content_of(there_ / "a"), size == 2 ? "" : "old");
         EXPECT_EQ(halves, size == 2);
     }
-}
-
-// Whoever may write to the folder can put a link there also after velith has looked for one.
-TEST_F(Transfers, AnOverwritingUploadReplacesNothingElsewhere) {
-    namespace fs = std::filesystem;
-    const std::tuple<const char*, const char*, int> swaps[] = {{"shared", "home", 1},
-                                                               {"shared", "home", 2},
-                                                               {"shared/a", "../home/a", 1},
-                                                               {"shared/a", "../home/a", 2}};
-    for (const auto& [place, target, before_open] : swaps) {
-        const auto id = fmt::format("{} {}", place, before_open);
-        SCOPED_TRACE(id);
-        fs::create_directories(there_ / "shared");
-        fs::create_directories(there_ / "home");
-        put(there_ / "shared/a", "the old one");
-        put(there_ / "home/a", "own");
-        put(here_ / "a", "newer");
-        std::atomic<int> opens_left = before_open;
-        ScriptedSftpServer server([&, place = place, target = target](SftpRequest& request) {
-            if (request.type == PacketType::open && --opens_left == 0) {
-                fs::remove_all(there_ / place);
-                fs::create_symlink(target, there_ / place);
-            }
-            return std::nullopt;
-        });
-        open_session(id, server.client());
-        auto upload = job(id, Upload, "a", ConflictPolicy::Overwrite, id);
-        upload.remotePath = there_ / "shared/a";
-        EXPECT_TRUE(run(upload).starts_with("failed: "));
-        EXPECT_LE(opens_left, 0);
-        EXPECT_EQ(content_of(there_ / "home/a"), "own");
-        fs::remove_all(there_ / "shared");
-    }
-}
-
-// On a line with high latency each round trip counts.
-TEST_F(Transfers, ASmallFileIsSentBeforeTheOldOneIsKnownToBeEmptied) {
-    std::vector<SftpRequest> held; // from the one that empties the file to the first that writes
-    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-        constexpr std::uint32_t truncate = 16;
-        auto fields = request.fields();
-        const bool empties = request.type == PacketType::open && !fields.text().empty() &&
-                             fields.number<std::uint32_t>() & truncate;
-        if (request.type == PacketType::write)
-            for (const auto& earlier : std::exchange(held, {}))
-                server.pass_on(earlier);
-        if (!empties && held.empty())
-            return std::nullopt;
-        held.push_back(request);
-        return ScriptedSftpServer::silence;
-    });
-    open_session("e", server.client());
-    put(here_ / "a", "new");
-    put(there_ / "a", "the old one");
-    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Overwrite, "e")), "completed");
-    EXPECT_EQ(content_of(there_ / "a"), "new");
-}
-
-// The other account sees when the new file has been written, and its own file then tells the permissions.
-TEST_F(Transfers, AnOverwritingUploadGivesNoOtherFileItsPermissions) {
-    namespace fs = std::filesystem;
-    put(here_ / "a", noise(900'000));
-    put(there_ / "a", "old");
-    const support::TemporaryFolder home;
-    put(home / "own", "own");
-    permissions(home / "own", fs::perms(0600));
-    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-        if (request.type != PacketType::setstat)
-            return std::nullopt;
-        fs::remove(request.subject());
-        fs::create_symlink(home / "own", request.subject());
-        return std::nullopt;
-    });
-    open_session("o", server.client());
-    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Overwrite, "o")), "completed");
-    EXPECT_EQ(permissions_of(home / "own"), 0600);
 }
 
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
@@ -474,20 +376,6 @@ TEST_P(EitherWay, ACancelMidwayRemovesTheHalfAndIsToldAfterwards) {
     ASSERT_TRUE(queue_.retry_job("1"));
     EXPECT_EQ(outcome("1"), "conflict");
     EXPECT_EQ(stored("1").transferredBytes, 0);
-}
-
-TEST_F(Transfers, ACancelledDownloadRemovesNothingBehindALink) {
-    put(here_ / "home/a", "precious");
-    create_directory(here_ / "shared");
-    put(there_ / "shared/a", noise(900'000));
-    start_and_hold_midway(job("1", Download, "shared/a"));
-    rename(here_ / "shared", here_ / "moved");
-    create_symlink(here_ / "home", here_ / "shared");
-    ::lchown((here_ / "shared").c_str(), 1001, 1001);
-    ASSERT_TRUE(queue_.cancel_job("1"));
-    go_on_->set();
-    EXPECT_EQ(outcome("1"), "cancelled");
-    EXPECT_EQ(content_of(here_ / "home/a"), "precious");
 }
 
 std::size_t entries_in(const Path& folder) {

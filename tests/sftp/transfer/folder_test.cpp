@@ -73,44 +73,16 @@ TEST_P(EitherWay, AFolderStaysClosedToOtherAccounts) {
     EXPECT_EQ(content_of(to_ / "home/.ssh/key"), "secret");
 }
 
-// Its jobs may wait for hours, in which another account could put a link into a folder that it can change.
-TEST_P(EitherWay, AFileOfAFolderGoesThroughNoLinkThatWasPutOnItsWay) {
-    create_directories(here_ / "home");
-    create_directories(there_ / "sub");
-    create_symlink(Path("home"), here_ / "sub");
-    put(from_ / "sub/key", "secret");
-    auto one = job("in a folder", way_, "sub/key");
-    one.parentBatchId = "batch";
-    EXPECT_EQ(run(one),
-              "failed: IO error: A link has taken the place of the file, or of a folder on the way to it");
-    EXPECT_FALSE(exists(to_ / "sub/key"));
-    one.jobId = "alone";
-    one.parentBatchId = {};
-    EXPECT_EQ(run(one), "completed");
-
-    std::filesystem::remove(to_ / "sub/key");
-    ::lchown((here_ / "sub").c_str(), 1001, 1001);
-    one.jobId = "behind another's link";
-    EXPECT_EQ(run(one), fmt::format("failed: IO error: velith does not follow another account's link to what "
-                                    "is not its own. {} leads to {}: use that path.",
-                                    (here_ / "sub").native(), (here_ / "home").native()));
-    EXPECT_FALSE(exists(to_ / "sub/key"));
-}
-
-TEST_P(EitherWay, AFolderMayLieBehindALinkOfTheUsers) {
+TEST_P(EitherWay, AFolderMayLieBehindALink) {
     create_directory(here_ / "disk");
     create_symlink(Path("disk"), here_ / "home");
+    ::lchown((here_ / "home").c_str(), 1001, 1001);
     const auto local = here_ / "home/site", remote = there_ / "site";
     put((way_ == Upload ? local : remote) / "sub/file", "x");
     const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
     ASSERT_TRUE(enqueue(queue_, {"s", local, remote}, {}));
     await_all(queue_);
     EXPECT_EQ(content_of((way_ == Upload ? remote : local) / "sub/file"), "x");
-
-    ::lchown((here_ / "home").c_str(), 1001, 1001);
-    const auto refused = enqueue(queue_, {"s", local, remote}, {});
-    ASSERT_FALSE(refused);
-    EXPECT_TRUE(refused.error().display().contains("another account's link")) << refused.error().display();
 }
 
 TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
@@ -403,75 +375,16 @@ TEST_F(Folders, AnUploadLeavesOutLinksAndPipesForAPersonWhoHasAgreed) {
     EXPECT_EQ(std::distance(std::filesystem::recursive_directory_iterator(there_.path()), {}), 3);
 }
 
-// Whoever may write to the folder above can put a link in the place of one that is being uploaded.
-TEST_F(Folders, AnUploadPutsNothingElsewhere) {
-    put(here_ / "site/file", "new");
-    put(here_ / "site/sub/file", "new");
-    for (const auto& [type, count] : {std::pair{PacketType::mkdir, 1},
-                                      {PacketType::mkdir, 2},
-                                      {PacketType::open, 1},
-                                      {PacketType::open, 2},
-                                      {PacketType::write, 1}}) {
-        const auto id = fmt::format("{} {}", static_cast<int>(type), count);
-        SCOPED_TRACE(id);
-        const auto shared = there_ / id;
-        create_directories(shared);
-        create_directories(there_ / "home");
-        std::atomic<int> left = count;
-        ScriptedSftpServer server([&, type = type](SftpRequest& request) {
-            if (request.type == type && --left == 0) {
-                std::error_code missing;
-                rename(shared / "site", shared / "moved", missing);
-                create_symlink(there_ / "home", shared / "site");
-                ::lchown((shared / "site").c_str(), 1001, 1001);
-            }
-            return std::nullopt;
-        });
-        open_session(id, server.client());
-        (void)enqueue_directory_upload(queue_, {id, here_ / "site", shared / "site"}, {});
-        await_all(queue_);
-        EXPECT_LE(left, 0);
-        EXPECT_TRUE(is_empty(there_ / "home"));
-        queue_.clear_finished_jobs(id);
-    }
-}
-
-TEST_F(Folders, AnUploadGoesOnBehindTheUsersOwnLinks) {
-    put(here_ / "site/logs/deep/file", "new");
+TEST_F(Folders, AnUploadGoesOnBehindAColleaguesLink) {
+    put(here_ / "www/index.html", "new");
+    put(here_ / "www/uploads/deep/file", "new");
     create_directory(there_ / "disk");
-    create_directory(there_ / "site");
-    create_symlink(there_ / "disk", there_ / "site/logs");
-    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {}));
+    create_directory(there_ / "www");
+    create_symlink(there_ / "disk", there_ / "www/uploads");
+    ::lchown((there_ / "www/uploads").c_str(), 1001, 1001);
+    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "www", there_ / "www"}, {}));
     await_all(queue_);
-    EXPECT_EQ(content_of(there_ / "disk/deep/file"), "new");
-
-    ::lchown((there_ / "site/logs").c_str(), 1001, 1001);
-    const auto refused = enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {});
-    EXPECT_TRUE(refused.error().display().contains("another account's link")) << refused.error().display();
-
-    // For its owner the same link is as good as ~/www that leads to root's /var/www.
-    create_directory(there_ / "home");
-    ASSERT_EQ(::chown((there_ / "home").c_str(), 1001, 1001), 0);
-    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
-        if (request.type != PacketType::realpath || request.subject() != ".")
-            return std::nullopt;
-        return request.names({{there_ / "home"}});
-    });
-    open_session("owner", server.client());
-    put(here_ / "more/logs/deep/second", "new");
-    ASSERT_TRUE(enqueue_directory_upload(queue_, {"owner", here_ / "more", there_ / "site"}, {}));
-    await_all(queue_);
-    EXPECT_EQ(content_of(there_ / "disk/deep/second"), "new");
-}
-
-TEST_F(Folders, AnUploadOpensAFolderOnceForAllOfItsFiles) {
-    for (int i = 0; i < 50; ++i)
-        put(here_ / "site" / std::to_string(i), "new");
-    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {}));
-    await_all(queue_);
-    EXPECT_EQ(content_of(there_ / "site/49"), "new");
-    // The folder above when it is made, and then one for each of the two files that are sent at a time.
-    EXPECT_LE(server_.requests(PacketType::opendir).size(), 3u);
+    EXPECT_EQ(content_of(there_ / "www/index.html") + content_of(there_ / "disk/deep/file"), "newnew");
 }
 
 TEST_F(Folders, AnUploadNeedsItsFoldersThere) {

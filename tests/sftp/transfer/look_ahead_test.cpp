@@ -162,8 +162,7 @@ TEST_F(LookAheads, ThirtyTwoFilesAreOpenAheadForTwoSeconds) {
     }
     queue_behind_two(std::move(jobs));
     server_.await(PacketType::open, 32 + 2); // with the two that are written
-    // The two that are written, and the folder, which each of them has opened.
-    until([&] { return server_.real.open_below(there_.path()) == 2 + 2; });
+    until([&] { return server_.real.open_below(there_.path()) == 2; });
     EXPECT_EQ(server_.requests(PacketType::open).size(), 32 + 2);
     go_on_->set();
     for (int i = 0; i < 100; ++i)

@@ -196,23 +196,6 @@ TEST(Unpack, OnlyWhereTheFolderWasListed) {
     EXPECT_EQ(host.extract("a.tar", "home/out"), "0");
 }
 
-TEST(Unpack, NothingOfTheUsersThroughALinkOfAnotherAccount) {
-    for (const auto* shell : {"dash", "busybox"}) {
-        const Unpacking host({shell, "tar"});
-        host.sh("mkdir -m 700 private; tar -cf private/a.tar -C ../in d; chown -R 1000 private; "
-                "ln -s private/a.tar a.tar; chown -h 1001 a.tar");
-        EXPECT_EQ(host.extract("a.tar"),
-                  "5 velith does not follow another account's link to what is not its own: ~/a.tar");
-        EXPECT_EQ(host.sh("ls"), "a.tar\nprivate");
-        for (const auto* own :
-             {"chown -h 1000 a.tar", "chown -h 1001 a.tar; chmod 755 private; chown 1001 private/a.tar"}) {
-            host.sh(own);
-            EXPECT_EQ(host.extract("a.tar"), "0") << own;
-            host.sh("rm -r out");
-        }
-    }
-}
-
 TEST(Unpack, AsRootThroughNoLinkOfAnotherAccount) {
     const std::string planted =
         "5 As root, an archive is not opened through a link that another account may have made: a.tar";
