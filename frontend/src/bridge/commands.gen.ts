@@ -1543,6 +1543,7 @@ export interface JobConflictPayload {
   source: ConflictFileInfo
   target: ConflictFileInfo
   parentBatchId?: string
+  hasChangedAgain?: boolean
 }
 
 export interface JobProgressPayload {

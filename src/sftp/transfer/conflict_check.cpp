@@ -3,6 +3,7 @@
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
 #include "sftp/transfer/copying.h"
+#include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/halves.h"
 #include "utils/id.h"
 
@@ -16,10 +17,21 @@ using Kind = FileStatus::Kind;
 
 constexpr int most_rename_tries = 10'000;
 
+template <class T>
+using Checked = Result<T, preflight::Failed>;
+
 // One end of a job.
 struct End {
     std::string path;
     bool is_local;
+};
+
+// The ends of a job, and what was found there.
+struct Ends {
+    End source;
+    End target;
+    Found copied = {};        // what the source leads to
+    FileStatus replaced = {}; // what stands at the destination itself, once something was found there
 };
 
 Found status_of(JobRun& run, const End& end, Links links) {
@@ -61,106 +73,127 @@ bool has_stamp(JobRun& run, const FileStatus& found, std::string_view stamp) {
     return !digest || stamp == stamp_of(found, *digest);
 }
 
-JobConflictPayload question(const TransferJob& job, const End& source,
-                            std::optional<std::int64_t> source_modified, const End& target,
-                            const FileStatus& found) {
+JobConflictPayload question(const JobRun& run, const Ends& ends, bool has_changed) {
+    const auto& job = run.job;
+    const auto& [source, target, copied, replaced] = ends;
     const auto source_name =
         source.is_local ? split_parent_and_name(source.path).name : std::string(remote_name(source.path));
     return {
         .jobId = job.jobId,
-        .source = {source_name, source.path, job.totalBytes.value_or(0), source_modified},
-        .target = {split_parent_and_name(target.path).name, target.path, found.size, found.modified},
+        .source = {source_name, source.path, job.totalBytes.value_or(0), run.source.modified},
+        .target = {split_parent_and_name(target.path).name, target.path, replaced.size, replaced.modified},
         .parentBatchId = job.parentBatchId,
+        .hasChangedAgain = has_changed ? std::optional(true) : std::nullopt,
     };
+}
+
+preflight::Failed failed(const AppError& error) {
+    return {error.display()};
+}
+
+// What the job is to copy. If it is missing, the attempt to open it tells that later.
+Checked<Found> look_at_source(JobRun& run, const End& source) {
+    auto found = status_of(run, source, Links::follow);
+    // If the server didn't answer, the job fails: the source could be a pipe, or a newer file that would be
+    // skipped and yet shown as done.
+    if (!found && found.error().unanswered)
+        return Fail(failed(
+            failed_step("conflict_preflight", "Failed to open remote file", found.error().unanswered->text)));
+    run.source = found.value_or(FileStatus());
+    if (run.source.kind == Kind::special)
+        return Fail(failed(not_a_regular_file(source.path)));
+    if (run.source.kind != Kind::folder)
+        return found;
+    if (!run.job.parentBatchId)
+        return Fail(preflight::Failed{"Directory transfer not supported yet."});
+    if (const auto itself = status_of(run, source, Links::keep); !itself || itself->kind != Kind::folder)
+        return Fail(preflight::Failed{"A link to a folder is left out: " + source.path});
+    return found;
+}
+
+// Whether the destination is what an earlier run has left, which could pass for a newer or complete file. But
+// somebody can have put another file in its place since then, and that is asked about like any other.
+Checked<bool> is_own_half(JobRun& run, const Ends& ends) {
+    if (!run.has_left_half())
+        return false;
+    const auto& [source, target, copied, replaced] = ends;
+    const bool may_be_half = replaced.kind == Kind::regular && (!copied || replaced.size <= run.source.size);
+    const auto is_half = may_be_half && copied ? holds_half(run, replaced.size) : may_be_half;
+    if (!is_half)
+        return Fail(failed(is_half.error()));
+    if (!*is_half)
+        run.set_owns_destination(false);
+    return *is_half;
+}
+
+Checked<bool> is_newer(JobRun& run, const FileStatus& replaced) {
+    const auto& source = run.source;
+    if (source.modified && replaced.modified && *source.modified > *replaced.modified)
+        return true;
+    // Half a file that an interrupted job has left is newer than its source, and must not pass for the better
+    // file.
+    if (replaced.kind != Kind::regular || replaced.size >= source.size)
+        return false;
+    const auto is_half = holds_half(run, replaced.size);
+    if (!is_half)
+        return Fail(failed(is_half.error()));
+    return *is_half;
+}
+
+// Something is at the destination, and the policy says what becomes of it.
+Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends& ends) {
+    const auto& [source, target, copied, replaced] = ends;
+    if (policy == ConflictPolicy::Skip)
+        return preflight::Skip{};
+    if (policy == ConflictPolicy::Rename)
+        return generate_rename_path(run, target);
+    if (replaced.kind == Kind::link)
+        return Fail(
+            failed(target.is_local ? download_through_link(target.path) : upload_through_link(target.path)));
+    // Somebody can have saved the file while the question was open.
+    const bool has_changed =
+        run.agreed && (run.agreed->size != replaced.size || run.agreed->modified != replaced.modified);
+    if (policy == ConflictPolicy::Ask || (policy == ConflictPolicy::Overwrite && has_changed))
+        return question(run, ends, has_changed);
+    if (policy == ConflictPolicy::OverwriteIfNewer && !TRY(is_newer(run, replaced)))
+        return preflight::Skip{};
+    if (replaced.kind == Kind::special)
+        return Fail(failed(not_a_regular_file(target.path)));
+    // Whoever is asked about a file a second time has agreed to lose changes: it may be a log that grows.
+    if (run.agreed || run.is_save || policy == ConflictPolicy::OverwriteIfNewer)
+        run.replaces = replaced;
+    const bool times_differ =
+        run.source.modified && replaced.modified && *run.source.modified != *replaced.modified;
+    return preflight::Proceed{.may_be_one_file = copied && replaced.kind == Kind::regular &&
+                                                 run.source.size == replaced.size && !times_differ};
 }
 
 } // namespace
 
-preflight::Outcome conflict_preflight(JobRun& run) {
+Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
     const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
-    const End local{run.job.localPath, true};
-    const End remote{run.job.remotePath, false};
-    const End& source = is_upload ? local : remote;
-    const End& target = is_upload ? remote : local;
-
-    const auto seen = status_of(run, source, Links::follow);
-    // If the server didn't answer, the job fails: the source could be a pipe, or a newer file that would be
-    // skipped and yet shown as done.
-    if (!seen && seen.error().unanswered) {
-        const auto& why = seen.error().unanswered->text;
-        return preflight::Failed{
-            failed_step("conflict_preflight", "Failed to open remote file", why).display()};
-    }
-    // If the source is missing, the attempt to open it tells that later.
-    const auto own = seen.value_or(FileStatus());
-    run.source = own;
-    if (own.kind == Kind::folder && run.job.parentBatchId) {
-        if (const auto itself = status_of(run, source, Links::keep); itself && itself->kind == Kind::folder)
-            return preflight::Folder{};
-        return preflight::Failed{"A link to a folder is left out: " + source.path};
-    }
-    if (own.kind == Kind::folder)
-        return preflight::Failed{"Directory transfer not supported yet."};
-    if (own.kind == Kind::special)
-        return preflight::Failed{not_a_regular_file(source.path).display()};
+    Ends ends{.source = {run.job.localPath, true}, .target = {run.job.remotePath, false}};
+    if (!is_upload)
+        std::swap(ends.source, ends.target);
+    ends.copied = TRY(look_at_source(run, ends.source));
+    if (run.source.kind == Kind::folder)
+        return preflight::Folder{};
     // A server's file doesn't become a program here: a file manager would start it at a double click,
     // whatever its name promises.
-    run.new_permissions = own.of_copy() & (is_upload ? 0777 : 0666);
+    run.new_permissions = run.source.of_copy() & (is_upload ? 0777 : 0666);
 
-    const auto found = status_of(run, target, Links::keep);
+    const auto found = status_of(run, ends.target, Links::keep);
     // Whoever has queued the job has looked before. That can be an hour ago, as behind a large folder.
     const bool is_known = found || !found.error().unanswered;
     if (run.job.replaces && is_known && !run.owns_destination &&
         (!found || !has_stamp(run, *found, *run.job.replaces)))
-        return preflight::Failed{AppError(changed_by_somebody()).display()};
+        return Fail(failed(changed_by_somebody()));
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};
-
-    auto policy = run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
-    // What an earlier run has left could pass for a newer or complete file. But somebody can have put another
-    // file in its place since then, and that is asked about like any other.
-    if (policy != ConflictPolicy::Overwrite && run.has_left_half()) {
-        const bool may_be_half = found->kind == Kind::regular && (!seen || found->size <= own.size);
-        const auto is_half = may_be_half && seen ? holds_half(run, found->size) : may_be_half;
-        if (!is_half)
-            return preflight::Failed{is_half.error().display()};
-        if (*is_half)
-            policy = ConflictPolicy::Overwrite;
-        else
-            run.set_owns_destination(false);
-    }
-    switch (policy) {
-    case ConflictPolicy::Ask: return question(run.job, source, own.modified, target, *found);
-    case ConflictPolicy::Skip: return preflight::Skip{};
-    case ConflictPolicy::Rename: return generate_rename_path(run, target);
-    case ConflictPolicy::OverwriteIfNewer: {
-        if (own.modified && found->modified && *own.modified > *found->modified)
-            break;
-        // Half a file that an interrupted job has left is newer than its source, and must not pass for the
-        // better file.
-        if (found->kind != Kind::regular || found->size >= own.size)
-            return preflight::Skip{};
-        const auto is_half = holds_half(run, found->size);
-        if (!is_half)
-            return preflight::Failed{is_half.error().display()};
-        if (!*is_half)
-            return preflight::Skip{};
-        break;
-    }
-    case ConflictPolicy::Overwrite:
-        // Somebody can have saved the file while the question was open.
-        if (run.agreed && (run.agreed->size != found->size || run.agreed->modified != found->modified))
-            return question(run.job, source, own.modified, target, *found);
-        break;
-    }
-    if (found->kind == Kind::special)
-        return preflight::Failed{not_a_regular_file(target.path).display()};
-    // Whoever is asked about a file a second time has agreed to lose changes: it may be a log that grows.
-    if (run.agreed || run.is_save || policy == ConflictPolicy::OverwriteIfNewer)
-        run.replaces = *found;
-    const bool times_differ = own.modified && found->modified && *own.modified != *found->modified;
-    return preflight::Proceed{.may_be_one_file = seen && found->kind == Kind::regular &&
-                                                 own.size == found->size && !times_differ};
+    ends.replaced = *found;
+    const auto policy = run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
+    const bool is_half = policy != ConflictPolicy::Overwrite && TRY(is_own_half(run, ends));
+    return apply(is_half ? ConflictPolicy::Overwrite : policy, run, ends);
 }
 
 } // namespace velith::sftp

@@ -24,12 +24,12 @@ struct Failed {
 };
 
 // The payload is the question for the user.
-using Outcome = std::variant<Proceed, Skip, Folder, Failed, JobConflictPayload>;
+using Outcome = std::variant<Proceed, Skip, Folder, JobConflictPayload>;
 
 } // namespace preflight
 
 // Looks at the job's source and destination, and applies its conflict policy. With the policy "rename", this
 // finds a free name and makes it the job's destination.
-preflight::Outcome conflict_preflight(JobRun& run);
+Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run);
 
 } // namespace velith::sftp

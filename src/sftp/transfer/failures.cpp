@@ -24,6 +24,10 @@ IoError changed_by_somebody() {
     return IoError::other("Failed to replace the old file: somebody has changed it meanwhile");
 }
 
+AppError upload_through_link(const std::string& link) {
+    return AppError::InvalidInput("Refusing to upload through a symbolic link: " + link);
+}
+
 IoError as_io_error(const SftpError& error) {
     return {error.kind == SftpError::Kind::timeout ? ETIMEDOUT : 0, error.text};
 }

@@ -51,7 +51,7 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     const auto& path = run.job.remotePath;
     const auto found = found_nothing ? Found(Fail(*found_nothing)) : run.remote_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
-        return Fail(AppError::InvalidInput("Refusing to upload through a symbolic link: " + path));
+        return Fail(upload_through_link(path));
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // after this the old file is changed

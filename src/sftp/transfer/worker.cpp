@@ -94,14 +94,15 @@ Ending ending_of(const std::string& job_id, const AppError& error) {
 }
 
 Ending check_and_execute(JobRun& run, int tries_left = 100) {
-    const auto outcome = conflict_preflight(run);
     const auto& job_id = run.job.jobId;
+    const auto checked = conflict_preflight(run);
+    if (!checked) {
+        log::warn("[SFTP Queue] Job {} failed during preflight", job_id);
+        return {JobStatus::Failed, checked.error().message};
+    }
+    const auto& outcome = *checked;
     if (const auto* question = std::get_if<JobConflictPayload>(&outcome))
         return {.status = JobStatus::Conflict, .question = *question};
-    if (const auto* failed = std::get_if<preflight::Failed>(&outcome)) {
-        log::warn("[SFTP Queue] Job {} failed during preflight", job_id);
-        return {JobStatus::Failed, failed->message};
-    }
     if (std::holds_alternative<preflight::Folder>(outcome)) {
         const auto queued = queue_folder(run);
         return queued ? Ending{JobStatus::Completed} : ending_of(job_id, queued.error());

@@ -101,8 +101,9 @@ struct JobConflictPayload {
     ConflictFileInfo source;
     ConflictFileInfo target;
     json::Omitted<std::string> parentBatchId;
+    json::Omitted<bool> hasChangedAgain; // since somebody has agreed to overwrite it
 };
-BOOST_DESCRIBE_STRUCT(JobConflictPayload, (), (jobId, source, target, parentBatchId))
+BOOST_DESCRIBE_STRUCT(JobConflictPayload, (), (jobId, source, target, parentBatchId, hasChangedAgain))
 
 } // namespace velith::sftp
 

@@ -85,9 +85,11 @@ TEST_P(EitherWay, AFileThatChangesWhileItsQuestionIsOpenIsAskedAboutOnceMore) {
         put(to_ / answer, "old", 1000);
         const std::map<std::string, std::string> overwrite{{"jobId", answer}, {"policy", "overwrite"}};
         EXPECT_EQ(run(job(answer, way_, answer)), "conflict");
+        EXPECT_FALSE(queue_.get_job_conflict(answer)->hasChangedAgain);
         put(to_ / answer, "somebody's work", 3000);
         EXPECT_EQ(call(answer, overwrite), "null");
         EXPECT_EQ(outcome(answer), "conflict");
+        EXPECT_TRUE(queue_.get_job_conflict(answer)->hasChangedAgain);
         EXPECT_EQ(content_of(to_ / answer), "somebody's work");
 
         put(to_ / answer, "a log that grows", 4000);

@@ -332,9 +332,10 @@ TEST_P(EitherWay, NothingIsWrittenThroughALink) {
     put(from_ / "a", "new");
     put(to_ / "precious", "old");
     create_symlink(to_ / "precious", to_ / "a");
-    EXPECT_EQ(run(job("1", way_, "a", ConflictPolicy::Overwrite)),
-              fmt::format("failed: Invalid input: Refusing to {} through a symbolic link: {}",
-                          json::word_of(way_), (to_ / "a").native()));
+    const auto refusal = fmt::format("failed: Invalid input: Refusing to {} through a symbolic link: {}",
+                                     json::word_of(way_), (to_ / "a").native());
+    EXPECT_EQ(run(job("1", way_, "a", ConflictPolicy::Overwrite)), refusal);
+    EXPECT_EQ(run(job("2", way_, "a")), refusal) << "a question would come first";
     EXPECT_EQ(content_of(to_ / "a"), "old");
 }
 

@@ -41,7 +41,13 @@ export function ConflictDialog({ oldest }: { oldest: Job }) {
   return isQuiet && shown && <Question {...shown} />
 }
 
-function Question({ job, question: { source, target } }: { job: Job; question: JobConflictPayload }) {
+function Question({
+  job,
+  question: { source, target, hasChangedAgain },
+}: {
+  job: Job
+  question: JobConflictPayload
+}) {
   const [forTheRest, setForTheRest] = useState(false)
   const [error, setError] = useState('')
   const keepBoth = useRef<HTMLButtonElement>(null)
@@ -77,6 +83,7 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
           <bdi>{target.name}</bdi> exists already
         </span>
       }
+      description={hasChangedAgain && 'It has changed again.'}
       error={error}
       buttons={
         <Answers key={job.jobId}>
