@@ -214,15 +214,11 @@ test('a link to a folder arrives as a folder, and a folder arrives without its l
   assert.equal(read(`${local}/link/file`), 'text')
 
   await transfer(window, here, 'linked')
-  await window.sees('linked contains 4 symbolic links')
-  await focusIsOn(window, 'Cancel')
-  press('Return')
-  await panelShows(window, /^link Done/)
-
-  await transfer(window, here, 'linked')
-  await window.sees('Upload the rest without')
-  await window.click('button', 'Upload the rest')
-  await panelShows(window, /^linked Done, without 4 symbolic links/, /^link Done/)
+  await panelShows(
+    window,
+    /^linked Done, without 4 symbolic links: four, one, three and 1 more/,
+    /^link Done/,
+  )
   assert.deepEqual(readdirSync(`${remote}/linked`), ['file'])
 })
 

@@ -209,7 +209,6 @@ export interface Commands {
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
   sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null; replaces?: string | null }; answer: string }
   sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
-  sftp_find_left_out: { args: { sessionId: string; localPath: string }; answer: LeftOut }
   sftp_get_file_watcher: { args: { watchId: string }; answer: ActiveWatcher | null }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }

@@ -90,12 +90,6 @@ export const isFolderAfterAll = (text: string) =>
   text.endsWith('Use enqueue_directory_download for directories.') ||
   text.endsWith('Directory transfer not supported yet.')
 
-/** Whether a folder was refused for what is in it besides files and folders. */
-export const isAboutContent = (text: string) =>
-  /Folder upload does not support symbolic links: |Folder upload only supports regular files and directories: /.test(
-    text,
-  )
-
 // Accounts, the vault and this device
 
 export const meansWrongPassword = (text: string) => text.includes('Wrong password')

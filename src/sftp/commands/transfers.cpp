@@ -74,12 +74,6 @@ sftp_enqueue_directory_upload(const shell::App& app, ssh::UpdateGate& gate, Sftp
                   "Failed to enqueue directory upload");
 }
 
-Result<LeftOut, std::string> sftp_find_left_out(SftpSessionManager& sessions, const std::string& session_id,
-                                                const std::string& local_path) {
-    return answer(find_left_out(sessions.transfer_queue(), session_id, local_path),
-                  "sftp_find_left_out failed for " + local_path, "Failed to read the folder");
-}
-
 Result<TransferBatch, std::string>
 sftp_enqueue_directory_download(const shell::App& app, ssh::UpdateGate& gate, SftpSessionManager& sessions,
                                 const std::string& session_id, const std::string& remote_path,
@@ -141,7 +135,6 @@ void register_transfer_commands(shell::Commands& commands) {
     commands.add("sftp_enqueue_download", sftp_enqueue_download);
     commands.add("sftp_enqueue_directory_upload", sftp_enqueue_directory_upload);
     commands.add("sftp_enqueue_directory_download", sftp_enqueue_directory_download);
-    commands.add("sftp_find_left_out", sftp_find_left_out);
     commands.add("sftp_list_jobs", sftp_list_jobs);
     commands.add("sftp_list_transfer_batches", sftp_list_transfer_batches);
     commands.add("sftp_clear_finished_jobs", sftp_clear_finished_jobs);

@@ -26,6 +26,9 @@ std::string display_name(std::string_view folder) {
 
 TransferBatch new_batch(SftpTransferDirection direction, const TransferRequest& request,
                         const FolderTree& tree) {
+    std::uint64_t total_bytes = 0;
+    for (const auto& file : tree.files)
+        total_bytes += file.size;
     return {.batchId = id::generate(),
             .sessionId = request.session_id,
             .direction = direction,
@@ -34,26 +37,19 @@ TransferBatch new_batch(SftpTransferDirection direction, const TransferRequest& 
             .remoteRootPath = request.remote_path,
             .totalFiles = tree.files.size() + tree.unread.size(),
             .totalDirectories = tree.directories.size(),
-            .totalBytes = tree.total_bytes,
+            .totalBytes = total_bytes,
             .createdAt = system_time().utc_ms(),
-            .leftOut = tree.left_out.names.empty() ? std::nullopt : std::optional(tree.left_out)};
+            .leftOut = tree.left_out.empty() ? std::nullopt : std::optional(summary_of(tree.left_out))};
 }
 
-TransferRequest in_batch(TransferRequest request, const TransferBatch& batch) {
+Result<TransferBatch, AppError> enqueue_tree(TransferQueue& queue, SftpTransferDirection direction,
+                                             TransferRequest request, FolderTree tree,
+                                             const std::shared_ptr<SftpClient>& sftp) {
+    TRY(make_folders(*sftp, direction, request, tree));
+    const auto batch = new_batch(direction, request, tree);
     request.parent_batch_id = batch.batchId;
-    return request;
-}
-
-// Ends when the session is closed meanwhile.
-Result<FolderTree, AppError> read_folder(TransferQueue& queue, const std::string& session_id,
-                                         const std::string& folder, Unsendable unsendable,
-                                         const FolderReport& report) {
-    const auto is_open = [&]() -> Result<void, AppError> {
-        TRY(queue.client_of(session_id));
-        return {};
-    };
-    TRY(is_open());
-    return collect_local_tree(folder, unsendable, is_open, report);
+    queue.enqueue_batch(batch, jobs_for(direction, request, std::move(tree)), sftp);
+    return batch;
 }
 
 } // namespace
@@ -75,30 +71,22 @@ Result<std::string, AppError> enqueue_download(TransferQueue& queue, const Trans
     return queue.enqueue(new_job(Download, request, size_of(source)), sftp);
 }
 
-Result<LeftOut, AppError> find_left_out(TransferQueue& queue, const std::string& session_id,
-                                        const std::string& local_path) {
-    return TRY(read_folder(queue, session_id, local_path, Unsendable::leave_out, {})).left_out;
-}
-
 Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,
                                                          const FolderReport& report) {
-    auto tree = TRY(read_folder(queue, request.session_id, request.local_path, request.unsendable, report));
-    const auto batch = new_batch(Upload, request, tree);
-
-    const auto sftp = TRY(queue.client_of(request.session_id));
-    auto jobs = TRY(prepare_upload(*sftp, in_batch(request, batch), std::move(tree)));
-    queue.enqueue_batch(batch, std::move(jobs), sftp);
-    return batch;
+    const auto is_open = [&]() -> Result<void, AppError> {
+        TRY(queue.client_of(request.session_id));
+        return {};
+    };
+    TRY(is_open());
+    auto tree = TRY(collect_local_tree(request.local_path, request.unsendable, is_open, report));
+    return enqueue_tree(queue, Upload, request, std::move(tree), TRY(queue.client_of(request.session_id)));
 }
 
 Result<TransferBatch, AppError>
 enqueue_directory_download(TransferQueue& queue, const TransferRequest& request, const FolderReport& report) {
     const auto sftp = TRY(queue.client_of(request.session_id));
     auto tree = TRY(collect_remote_tree(*sftp, request.remote_path, MAX_DOWNLOAD_ENTRIES, report));
-    const auto batch = new_batch(Download, request, tree);
-    auto jobs = TRY(prepare_download(in_batch(request, batch), std::move(tree)));
-    queue.enqueue_batch(batch, std::move(jobs), sftp);
-    return batch;
+    return enqueue_tree(queue, Download, request, std::move(tree), sftp);
 }
 
 } // namespace velith::sftp

@@ -11,10 +11,6 @@ namespace velith::sftp {
 Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
 
-// What the upload of a folder would leave out.
-Result<LeftOut, AppError> find_left_out(TransferQueue& queue, const std::string& session_id,
-                                        const std::string& local_path);
-
 // What is in the source folder lands directly in the destination folder. These return when the whole source
 // folder has been read and its files are in the queue.
 Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <deque>
 #include <fmt/core.h>
+#include <map>
 
 namespace velith::sftp {
 
@@ -19,113 +20,120 @@ namespace {
 
 constexpr std::size_t most_folders_under_way = 64;
 
+// Why folders couldn't be made at the destination, by their relative paths.
+using Unmade = std::map<std::string, AppError, std::less<>>;
+
+bool is_in(const Unmade& folders, std::string_view path) {
+    while (!folders.contains(path)) {
+        const auto end = path.rfind('/');
+        if (end == path.npos)
+            return false;
+        path = path.substr(0, end);
+    }
+    return true;
+}
+
 std::ptrdiff_t depth_of(const FolderTree::Folder& folder) {
     return std::ranges::count(folder.relative_path, '/');
 }
 
 // A folder that the server is making.
 struct NewFolder {
-    std::string path;
-    std::ptrdiff_t depth;
+    const std::string path;
+    const FolderTree::Folder& in_tree;
     Pending<void> making;
     Pending<Attributes> looking; // at what is there, should the server refuse to make it
 
-    NewFolder(SftpClient& sftp, std::string at, std::uint32_t permissions, std::ptrdiff_t depth)
-        : path(std::move(at)), depth(depth), making(sftp.begin_make_dir(path, {.permissions = permissions})),
+    NewFolder(SftpClient& sftp, std::string at, const FolderTree::Folder& in_tree)
+        : path(std::move(at)), in_tree(in_tree),
+          making(sftp.begin_make_dir(path, {.permissions = in_tree.permissions_of_copy})),
           looking(sftp.begin_lstat(path)) {}
 
-    // A folder that is there already is as good, and so is a link to one.
-    Result<void, AppError> finish(SftpClient& sftp) {
+    // The reason if there is no folder then. One that was there before is as good, and so is a link to one.
+    // Fails if the server doesn't answer.
+    Result<std::optional<AppError>, AppError> finish(SftpClient& sftp) {
+        constexpr std::string_view operation = "enqueue_directory_upload";
+        constexpr std::string_view failure = "Failed to create remote directory";
         const auto made = making({});
         if (made)
-            return {};
+            return std::nullopt;
         auto found = looking({});
         if (found && found->is_link())
             found = sftp.stat(path);
-        if (!found) // the first refusal tells the reason: without a right there, nothing is found either
-            return step(made, "enqueue_directory_upload", "Failed to create remote directory");
-        if (!found->is_dir())
-            return Fail(AppError::InvalidInput(
-                fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
-        return {};
+        if (found && found->is_dir())
+            return std::nullopt;
+        if (found)
+            return AppError::InvalidInput(
+                fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path));
+        if (!found.error().is_refusal())
+            TRY(step(found, operation, failure));
+        return failed_step(operation, failure, made.error().text);
     }
 };
 
-Result<void, AppError> make_remote_folders(SftpClient& sftp, const std::string& root,
-                                           const FolderTree& tree) {
-    TRY(NewFolder(sftp, root, tree.permissions_of_copy, -1).finish(sftp));
+Result<Unmade, AppError> make_remote_folders(SftpClient& sftp, const std::string& root,
+                                             const FolderTree& tree) {
+    const FolderTree::Folder top{.permissions_of_copy = tree.permissions_of_copy};
+    if (auto reason = TRY(NewFolder(sftp, root, top).finish(sftp)))
+        return Fail(*std::move(reason));
     std::vector<const FolderTree::Folder*> folders;
     for (const auto& folder : tree.directories)
         folders.push_back(&folder);
     std::ranges::sort(folders, {}, [](const auto* folder) {
         return std::pair(depth_of(*folder), std::string_view(folder->relative_path));
     });
+
+    Unmade unmade;
     std::deque<NewFolder> under_way;
-    const auto finish_first = [&] {
-        auto first = std::move(under_way.front());
+    const auto finish_first = [&]() -> Result<void, AppError> {
+        if (auto reason = TRY(under_way.front().finish(sftp)))
+            unmade.emplace(under_way.front().in_tree.relative_path, *std::move(reason));
         under_way.pop_front();
-        return first.finish(sftp);
+        return {};
     };
     for (const auto* folder : folders) {
-        // A server may work on several requests at once, so those for the folders above come first.
-        const auto depth = depth_of(*folder);
-        while (!under_way.empty() &&
-               (under_way.front().depth < depth || under_way.size() == most_folders_under_way))
+        // Those of one level are asked for together. The levels above must be there by then.
+        while (!under_way.empty() && (under_way.size() == most_folders_under_way ||
+                                      depth_of(under_way.front().in_tree) < depth_of(*folder)))
             TRY(finish_first());
-        under_way.emplace_back(sftp, remote_child_path(root, folder->relative_path),
-                               folder->permissions_of_copy, depth);
+        if (!is_in(unmade, folder->relative_path))
+            under_way.emplace_back(sftp, remote_child_path(root, folder->relative_path), *folder);
     }
     while (!under_way.empty())
         TRY(finish_first());
-    return {};
+    return unmade;
 }
 
 // All names are checked before anything is made.
-Result<void, AppError> make_local_folders(const std::string& root, const FolderTree& tree) {
+Result<Unmade, AppError> make_local_folders(const std::string& root, const FolderTree& tree) {
     TRY(reject_traversal_in_local_path(root));
-    std::vector<std::pair<std::string, std::uint32_t>> folders{{root, tree.permissions_of_copy}};
-    for (const auto& [relative, permissions] : tree.directories)
-        folders.emplace_back(TRY(join_under_download_root(root, relative)), permissions);
-    std::vector<std::string> files;
     for (const auto& file : tree.files)
-        files.push_back(TRY(join_under_download_root(root, file.relative_path)));
+        TRY(join_under_download_root(root, file.relative_path));
     for (const auto& unread : tree.unread)
-        files.push_back(TRY(join_under_download_root(root, unread.relative_path)));
+        TRY(join_under_download_root(root, unread.relative_path));
+    std::vector<std::filesystem::path> paths;
+    for (const auto& folder : tree.directories)
+        paths.push_back(TRY(join_under_download_root(root, folder.relative_path)));
 
     DownloadLinkCheck links(root);
-    for (const auto& [folder, permissions] : folders) {
+    const auto make = [&](const std::filesystem::path& folder,
+                          std::uint32_t permissions) -> Result<void, AppError> {
         TRY(links.refuse_links(folder));
         if (const auto made = local_fs::create_folders(folder, permissions); !made)
             return Fail(IoError{made.error().code, fmt::format("Failed to create local directory '{}': {}",
-                                                               folder, made.error().text)});
-    }
-    for (const auto& file : files)
-        TRY(links.refuse_links(file));
-    return {};
-}
-
-// `place_of` gives the other side's path for a relative one.
-std::vector<TransferJob> jobs_for(SftpTransferDirection direction, const TransferRequest& request,
-                                  FolderTree tree,
-                                  const std::function<std::string(const std::string&)>& place_of) {
-    std::vector<TransferJob> jobs;
-    const auto add = [&](std::string source, const std::string& relative_path,
-                         std::optional<std::uint64_t> size) {
-        auto target = place_of(relative_path);
-        if (direction == Download)
-            std::swap(source, target);
-        jobs.push_back(new_job(
-            direction, {request.session_id, std::move(source), std::move(target), request.parent_batch_id},
-            size));
+                                                               folder.native(), made.error().text)});
+        return {};
     };
-    for (auto& file : tree.files)
-        add(std::move(file.path), file.relative_path, file.size);
-    for (auto& unread : tree.unread) {
-        add(std::move(unread.path), unread.relative_path, {});
-        jobs.back().status = JobStatus::Failed;
-        jobs.back().errorMessage = unread.reason.display();
+    TRY(make(root, tree.permissions_of_copy));
+    Unmade unmade;
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+        const auto& [relative, permissions] = tree.directories[i];
+        if (is_in(unmade, relative))
+            continue;
+        if (auto made = make(paths[i], permissions); !made)
+            unmade.emplace(relative, std::move(made.error()));
     }
-    return jobs;
+    return unmade;
 }
 
 void add_left_out(TransferBatch& batch, const LeftOut& more) {
@@ -154,20 +162,46 @@ TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
             .parentBatchId = std::move(request.parent_batch_id)};
 }
 
-Result<std::vector<TransferJob>, AppError> prepare_upload(SftpClient& sftp, const TransferRequest& request,
-                                                          FolderTree tree) {
-    TRY(make_remote_folders(*sftp.for_one_work(), request.remote_path, tree));
-    return jobs_for(Upload, request, std::move(tree), [&](const std::string& relative) {
-        return remote_child_path(request.remote_path, relative);
-    });
+Result<void, AppError> make_folders(SftpClient& sftp, SftpTransferDirection direction,
+                                    const TransferRequest& request, FolderTree& tree) {
+    const bool is_upload = direction == Upload;
+    auto unmade = TRY(is_upload ? make_remote_folders(*sftp.for_one_work(), request.remote_path, tree)
+                                : make_local_folders(request.local_path, tree));
+    const auto is_lost = [&](const auto& entry) { return is_in(unmade, entry.relative_path); };
+    if (!unmade.empty()) {
+        std::erase_if(tree.directories, is_lost);
+        std::erase_if(tree.files, is_lost);
+        std::erase_if(tree.unread, is_lost);
+        std::erase_if(tree.left_out, is_lost);
+    }
+    const auto& source = is_upload ? request.local_path : request.remote_path;
+    for (auto& [relative, reason] : unmade)
+        tree.unread.push_back({remote_child_path(source, relative), relative, std::move(reason)});
+    return {};
 }
 
-Result<std::vector<TransferJob>, AppError> prepare_download(const TransferRequest& request, FolderTree tree) {
-    TRY(make_local_folders(request.local_path, tree));
-    return jobs_for(Download, request, std::move(tree), [&](const std::string& relative) {
-        // make_local_folders has checked it
-        return join_under_download_root(request.local_path, relative).value().native();
-    });
+std::vector<TransferJob> jobs_for(SftpTransferDirection direction, const TransferRequest& request,
+                                  FolderTree tree) {
+    std::vector<TransferJob> jobs;
+    const auto add = [&](std::string source, const std::string& relative_path,
+                         std::optional<std::uint64_t> size) {
+        auto target = direction == Upload
+                          ? remote_child_path(request.remote_path, relative_path)
+                          : join_under_download_root(request.local_path, relative_path).value().native();
+        if (direction == Download)
+            std::swap(source, target);
+        jobs.push_back(new_job(
+            direction, {request.session_id, std::move(source), std::move(target), request.parent_batch_id},
+            size));
+    };
+    for (auto& file : tree.files)
+        add(std::move(file.path), file.relative_path, file.size);
+    for (auto& unread : tree.unread) {
+        add(std::move(unread.path), unread.relative_path, {});
+        jobs.back().status = JobStatus::Failed;
+        jobs.back().errorMessage = unread.reason.display();
+    }
+    return jobs;
 }
 
 Result<void, AppError> queue_folder(JobRun& run) {
@@ -183,10 +217,10 @@ Result<void, AppError> queue_folder(JobRun& run) {
     auto tree = TRY(is_upload ? collect_local_tree(job.localPath, Unsendable::leave_out, go_on, report)
                               : collect_remote_tree(*run.sftp, job.remotePath, MAX_DOWNLOAD_ENTRIES, report));
     TRY(go_on());
-    const auto left_out = tree.left_out;
     const TransferRequest request{job.sessionId, job.localPath, job.remotePath, job.parentBatchId};
-    auto jobs = TRY(is_upload ? prepare_upload(*run.sftp, request, std::move(tree))
-                              : prepare_download(request, std::move(tree)));
+    TRY(make_folders(*run.sftp, job.direction, request, tree));
+    const auto left_out = summary_of(tree.left_out);
+    auto jobs = jobs_for(job.direction, request, std::move(tree));
 
     const auto state = run.queue->lock();
     TRY(go_on());

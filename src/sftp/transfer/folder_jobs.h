@@ -3,7 +3,7 @@
 #include "sftp/transfer/folder_walk.h"
 #include "sftp/transfer/job_run.h"
 
-// Turns what is in a folder into jobs.
+// Turns what is in a folder into jobs. What can't be transferred is left out and named. The rest arrives.
 namespace velith::sftp {
 
 struct TransferRequest {
@@ -19,11 +19,15 @@ struct TransferRequest {
 TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
                     std::optional<std::uint64_t> size);
 
-// These make the folders at the destination and return a job for each file. What couldn't be read gets a job
-// too, which has failed already. Trying that again reads it anew.
-Result<std::vector<TransferJob>, AppError> prepare_upload(SftpClient& sftp, const TransferRequest& request,
-                                                          FolderTree tree);
-Result<std::vector<TransferJob>, AppError> prepare_download(const TransferRequest& request, FolderTree tree);
+// Makes the tree's folders at the destination. One that can't be made counts as unread from then on, with all
+// that is in it. Fails without the top folder, and if a name leads out of it.
+Result<void, AppError> make_folders(SftpClient& sftp, SftpTransferDirection direction,
+                                    const TransferRequest& request, FolderTree& tree);
+
+// One for each file. What is unread gets a job too, which has failed already. Trying that again reads it
+// anew.
+std::vector<TransferJob> jobs_for(SftpTransferDirection direction, const TransferRequest& request,
+                                  FolderTree tree);
 
 // Runs a job that was made for something unread and is a folder: adds the jobs for what is in it.
 Result<void, AppError> queue_folder(JobRun& run);

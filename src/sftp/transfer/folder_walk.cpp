@@ -76,7 +76,6 @@ class Walk {
     void add_file(Place file, std::uint64_t size) {
         path_bytes_ += file.path.size();
         tree_.files.push_back({std::move(file.path), std::move(file.relative_path), size});
-        tree_.total_bytes += size;
         report();
     }
 
@@ -89,10 +88,8 @@ class Walk {
     }
 
     void leave_out(const Place& entry, Kind kind) {
-        auto& [links, others, names] = tree_.left_out;
-        ++(kind == Kind::link ? links : others);
-        if (names.size() < most_names_left_out)
-            names.push_back(entry.relative_path);
+        path_bytes_ += entry.relative_path.size();
+        tree_.left_out.push_back({entry.relative_path, kind == Kind::link});
     }
 
     std::size_t entries() const {
@@ -112,7 +109,7 @@ class Walk {
         sort_by_path(tree_.directories, &FolderTree::Folder::relative_path);
         sort_by_path(tree_.files, &FolderTree::File::relative_path);
         sort_by_path(tree_.unread, &FolderTree::Unread::relative_path);
-        sort_by_path(tree_.left_out.names);
+        sort_by_path(tree_.left_out, &FolderTree::Unsent::relative_path);
         return std::move(tree_);
     }
 
@@ -224,6 +221,16 @@ Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pen
 }
 
 } // namespace
+
+LeftOut summary_of(const std::vector<FolderTree::Unsent>& left_out) {
+    LeftOut summary;
+    for (const auto& [path, is_link] : left_out) {
+        ++(is_link ? summary.links : summary.others);
+        if (summary.names.size() < most_names_left_out)
+            summary.names.push_back(path);
+    }
+    return summary;
+}
 
 Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsendable unsendable,
                                                 const std::function<Result<void, AppError>()>& is_wanted,

@@ -26,13 +26,20 @@ struct FolderTree {
         AppError reason;
     };
 
+    // A link, pipe, socket or device.
+    struct Unsent {
+        std::string relative_path;
+        bool is_link;
+    };
+
     std::uint32_t permissions_of_copy = 0777; // of the folder itself
     std::vector<Folder> directories;
     std::vector<File> files;
     std::vector<Unread> unread;
-    std::uint64_t total_bytes = 0;
-    LeftOut left_out;
+    std::vector<Unsent> left_out;
 };
+
+LeftOut summary_of(const std::vector<FolderTree::Unsent>& left_out);
 
 // Called after each file or folder that is found, with the number of files so far.
 using FolderReport = std::function<void(std::size_t files)>;

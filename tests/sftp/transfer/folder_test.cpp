@@ -255,21 +255,60 @@ TEST_F(Folders, ANameThatLeadsOutIsRefusedBeforeAnythingIsMade) {
     }
 }
 
-TEST_F(Folders, ADownloadGoesThroughNoLocalLink) {
+TEST_F(Folders, ADownloadGoesIntoNoLocalLink) {
     put(there_ / "a/b/file", "text");
     const support::TemporaryFolder elsewhere;
-    for (const auto link : {"1", "2/a", "3/a/b", "4/a/b/file"}) {
+    create_symlink(elsewhere.path(), here_ / "link");
+    EXPECT_EQ(refusal(Download, here_ / "link/", there_.path()),
+              "Invalid input: Refusing to download through a symbolic link: " + (here_ / "link").native());
+    for (const auto* link : {"2/a", "3/a/b", "4/a/b/file"}) {
         create_directories((here_ / link).parent_path());
         create_symlink(elsewhere.path(), here_ / link);
-        EXPECT_EQ(refusal(Download, here_ / std::string(1, link[0]) / "", there_.path()),
+        ASSERT_TRUE(
+            enqueue_directory_download(queue_, {"s", here_ / std::string(1, link[0]), there_.path()}));
+        await_all(queue_);
+        EXPECT_EQ(queue_.list_all_jobs().back().errorMessage,
                   "Invalid input: Refusing to download through a symbolic link: " + (here_ / link).native());
     }
     EXPECT_TRUE(is_empty(elsewhere.path()));
+}
 
-    put(here_ / "5/a", "a file");
-    EXPECT_EQ(refusal(Download, here_ / "5", there_.path()),
-              fmt::format("IO error: Failed to create local directory '{}': Not a directory",
-                          (here_ / "5/a").native()));
+// The rest of a folder arrives, and a folder that couldn't be made is a failure with its name, until it can
+// be.
+TEST_P(EitherWay, AFolderThatCannotBeMadeCostsNoMoreThanItself) {
+    put(from_ / "site/taken/deep/file", "text");
+    put(from_ / "site/taken/other", "more");
+    put(from_ / "site/open/file", "text");
+    create_symlink(Path("other"), from_ / "site/taken/link");
+    put(to_ / "copy/taken", "a file");
+    const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
+    const auto [local, remote] =
+        way_ == Upload ? std::pair(from_ / "site", to_ / "copy") : std::pair(to_ / "copy", from_ / "site");
+    const auto batch = enqueue(
+        queue_,
+        {.session_id = "s", .local_path = local, .remote_path = remote, .unsendable = Unsendable::leave_out},
+        {});
+    ASSERT_TRUE(batch);
+    EXPECT_EQ((std::array{batch->totalFiles, batch->totalDirectories, batch->totalBytes}),
+              (std::array<std::uint64_t, 3>{2, 1, 4}));
+    EXPECT_FALSE(batch->leftOut);
+    await_all(queue_);
+    EXPECT_EQ(content_of(to_ / "copy/open/file"), "text");
+    const auto failed = queue_.list_all_jobs().back();
+    EXPECT_EQ(destination_of(failed).path, to_ / "copy/taken");
+    EXPECT_EQ(
+        failed.errorMessage,
+        way_ == Upload
+            ? fmt::format("Invalid input: Cannot upload folder because '{}' is a file on the remote host.",
+                          (to_ / "copy/taken").native())
+            : fmt::format("IO error: Failed to create local directory '{}': Not a directory",
+                          (to_ / "copy/taken").native()));
+
+    std::filesystem::remove(to_ / "copy/taken");
+    ASSERT_TRUE(queue_.retry_job(failed.jobId));
+    EXPECT_EQ(outcome(failed.jobId), "completed");
+    await_all(queue_);
+    EXPECT_EQ(content_of(to_ / "copy/taken/deep/file") + content_of(to_ / "copy/taken/other"), "textmore");
 }
 
 TEST_F(Folders, ADownloadIsBoundedInEntriesAndDepth) {
@@ -357,14 +396,13 @@ TEST_F(Folders, AnUploadIsRefusedBeforeAnythingIsMadeThere) {
     EXPECT_TRUE(is_empty(there_.path()));
 }
 
-TEST_F(Folders, AnUploadLeavesOutLinksAndPipesForAPersonWhoHasAgreed) {
+TEST_F(Folders, AnUploadLeavesOutLinksAndPipesIfThatIsAskedFor) {
     put(here_ / "outside/secret", "secret");
     put(here_ / "site/sub/file", "text");
     create_symlink(here_ / "outside", here_ / "site/sub/to a folder");
     create_symlink(here_ / "outside/secret", here_ / "site/to a file");
     ::mkfifo((here_ / "site/pipe").c_str(), 0600);
     const auto left_out = R"({"links":2,"others":1,"names":["pipe","sub/to a folder","to a file"]})";
-    EXPECT_EQ(call("sftp_find_left_out", {{"sessionId", "s"}, {"localPath", here_ / "site"}}), left_out);
     const auto text =
         fmt::format(R"({{"sessionId":"s","localPath":"{}/site","remotePath":"{}/site","leavesOut":true}})",
                     here_.path().native(), there_.path().native());
@@ -387,10 +425,10 @@ TEST_F(Folders, AnUploadGoesOnBehindAColleaguesLink) {
     EXPECT_EQ(content_of(there_ / "www/index.html") + content_of(there_ / "disk/deep/file"), "newnew");
 }
 
-TEST_F(Folders, AnUploadNeedsItsFoldersThere) {
+TEST_F(Folders, AnUploadNeedsItsTopFolderThere) {
     put(here_ / "a/file", "");
     put(there_ / "a", "a file");
-    EXPECT_EQ(refusal(Upload, here_.path(), there_.path()),
+    EXPECT_EQ(refusal(Upload, here_ / "a", there_ / "a"),
               fmt::format("Invalid input: Cannot upload folder because '{}' is a file on the remote host.",
                           (there_ / "a").native()));
     EXPECT_EQ(refusal(Upload, here_.path(), there_ / "no/parent"),

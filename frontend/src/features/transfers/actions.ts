@@ -120,22 +120,6 @@ export const isAsking = (job: Job) =>
 
 export const nextQuestion = () => ledger.jobs.values().find(isAsking)
 
-/** The folders that were dropped together and wait until somebody has decided about the links in them. */
-export function foldersToDecide(): Request[] {
-  const asked = [...ledger.requests.values()].filter(({ unsendable }) => unsendable)
-  return asked.filter(({ drop }) => drop === asked[0]!.drop)
-}
-
-export function uploadTheRest(folders: Request[]) {
-  for (const folder of folders) folder.leavesOut = true
-  void queue(folders)
-}
-
-export function forgetRequests(requests: readonly Request[]) {
-  for (const { id } of requests) ledger.requests.delete(id)
-  announceNow()
-}
-
 export async function answer(job: Job, policy: Policy, forTheRest: boolean) {
   await callCommand('sftp_resolve_conflict', { jobId: job.jobId, policy })
   if (job.status === 'conflict') Object.assign(job, { status: 'queued', statusHeard: ++ledger.clock })

@@ -1,6 +1,6 @@
 // Hands files and folders to the back end's queue.
 import { callCommand, errorText, listenEvent } from '@/bridge'
-import { isAboutContent, isFolderAfterAll } from '@/bridge/failure-texts'
+import { isFolderAfterAll } from '@/bridge/failure-texts'
 
 import { joinPath, parentOf } from '../sftp/paths'
 import { noteFailure } from '../sftp/store'
@@ -43,7 +43,6 @@ export async function send(requests: Request[], fulfil: Fulfil) {
       sessionId: currentSession(request.sessionId),
       refusal: undefined,
       found: undefined,
-      unsendable: undefined,
     })
     watchSession(request.sessionId)
     ledger.requests.set(request.id, request)
@@ -56,7 +55,6 @@ export async function send(requests: Request[], fulfil: Fulfil) {
     inTurn(requests.filter(({ isDir }) => isDir)),
     inTurn(requests.filter(({ isDir }) => !isDir)),
   ])
-  await findUnsendable(requests.filter(({ refusal }) => refusal && isAboutContent(refusal)))
   // The list was read after each folder, so only files need another reading.
   const files = requests.filter(({ isDir }) => !isDir)
   await Promise.all([...new Set(files.map(({ sessionId }) => sessionId))].map(readList))
@@ -79,19 +77,8 @@ async function sendOne(request: Request, fulfil: Fulfil): Promise<void> {
   announceChange()
 }
 
-/** Finds out what to ask about these folders. They get it together, so that one question is about all of them. */
-async function findUnsendable(refused: Request[]) {
-  const found = await Promise.all(
-    refused.map(({ sessionId, localPath }) =>
-      callCommand('sftp_find_left_out', { sessionId, localPath }).catch(() => undefined),
-    ),
-  )
-  refused.forEach((request, i) => (request.unsendable = found[i]))
-  if (refused.length > 0) announceNow()
-}
-
 async function queueFolder(request: Request): Promise<Job[]> {
-  const { sessionId, direction, localPath, remotePath, drop, leavesOut } = request
+  const { sessionId, direction, localPath, remotePath, drop } = request
   const counting = listenEvent('sftp-folder-read', ({ payload }) => {
     if (payload.localPath !== localPath || payload.remotePath !== remotePath) return
     request.found = payload.files
@@ -101,7 +88,7 @@ async function queueFolder(request: Request): Promise<Job[]> {
     sessionId,
     localPath,
     remotePath,
-    ...(leavesOut && { leavesOut }),
+    ...(direction === 'upload' && { leavesOut: true }),
   }).finally(() => {
     void counting.then(release => release()).catch(() => {})
     folderChanged(request, parentOf(destinationOf(request)))

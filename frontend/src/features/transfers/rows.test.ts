@@ -64,11 +64,14 @@ test.each<[Partial<Job>[], string]>([
 ])('a folder with %j says "%s"', (parts, text) => expect(statusText(folderOf(parts))).toBe(text))
 
 test.each([
-  [{ links: 1, others: 0 }, 'Done, without 1 symbolic link'],
-  [{ links: 1200, others: 1 }, 'Done, without 1,200 symbolic links and 1 special file'],
-  [{ links: 0, others: 2 }, 'Done, without 2 special files'],
-])('a folder that came without %j says "%s"', (counts, text) => {
-  const batch = { ...site, totalFiles: 0, leftOut: { ...counts, names: [] } } as unknown as Batch
+  [{ links: 1, others: 0, names: ['a'] }, 'Done, without 1 symbolic link: a'],
+  [
+    { links: 1200, others: 1, names: ['a', 'b', 'c', 'd'] },
+    'Done, without 1,200 symbolic links and 1 special file: a, b, c and 1,198 more',
+  ],
+  [{ links: 0, others: 2, names: ['a', 'b'] }, 'Done, without 2 special files: a and b'],
+])('a folder that came without %j says "%s"', (leftOut, text) => {
+  const batch = { ...site, totalFiles: 0, leftOut } as unknown as Batch
   expect(statusText(rowsOf([], new Map([['b', batch]]), [])[0]!)).toBe(text)
 })
 

@@ -44,11 +44,15 @@ export interface Row extends Work {
   leftOut?: LeftOut | undefined
 }
 
-/** "1 symbolic link", "3 symbolic links and 1 special file". */
-export const textOf = ({ links, others }: Pick<LeftOut, 'links' | 'others'>) =>
-  [links > 0 && countOf(links, 'symbolic link'), others > 0 && countOf(others, 'special file')]
-    .filter(Boolean)
-    .join(' and ')
+/** "1 symbolic link: current", "3 symbolic links and 1 special file: a, b, c and 1 more". */
+function textOf({ links, others, names }: LeftOut) {
+  const counts = [links > 0 && countOf(links, 'symbolic link'), others > 0 && countOf(others, 'special file')]
+  return `${counts.filter(Boolean).join(' and ')}: ${someOf(names.slice(0, 3), links + others)}`
+}
+
+/** "a, b and 4 more". */
+const someOf = (names: readonly string[], count: number) =>
+  listed(count > names.length ? [...names, `${formatCount(count - names.length)} more`] : names)
 
 const isSkipped = (job: Job) => job.status === 'completed' && job.transferredBytes === 0 && !!job.totalBytes
 
@@ -125,12 +129,10 @@ export const innerRow = (folder: Row, job: Job): Row => ({
   isInner: true,
 })
 
-/** "a, b and 4 more". */
 export function failedNames(folder: Row) {
   const failed = folder.jobs.filter(({ status }) => status === 'failed')
   const names = failed.slice(0, failed.length > 3 ? 2 : 3).map(job => nameWithin(folder, job))
-  const more = failed.length - names.length
-  return listed(more > 0 ? [...names, `${formatCount(more)} more`] : names)
+  return someOf(names, failed.length)
 }
 
 /** All bytes of an upload are sent, and it is being read back. */
@@ -152,7 +154,6 @@ const words = {
 export function statusText(row: Row): string {
   const [request] = row.requests
   if (request?.wish === 'pause') return words.paused
-  if (request?.unsendable) return `Contains ${textOf(request.unsendable)}`
   if (request?.refusal) return reasonOf(request.refusal)
   if (request?.found) return `Reading the folder, ${countOf(request.found, 'file')}`
   if (request) return request.isDir ? 'Reading the folder…' : 'Waiting'
@@ -168,20 +169,19 @@ export function statusText(row: Row): string {
   return job.totalBytes ? `${moved} of ${formatSize(row.tally.total)}` : moved
 }
 
+const joined = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(', ')
+
 function folderText({ tally, jobs, leftOut }: Row): string {
   const { files, completed, skipped } = tally
+  const without = leftOut && `without ${textOf(leftOut)}`
   if (completed === files) {
     if (skipped > 0 && skipped === files) return 'Skipped'
-    const remarks = [
-      skipped > 0 && `${formatCount(skipped)} skipped`,
-      leftOut && `without ${textOf(leftOut)}`,
-    ]
-    return ['Done', ...remarks.filter(Boolean)].join(', ')
+    return joined('Done', skipped > 0 && `${formatCount(skipped)} skipped`, without)
   }
   const count = `${formatCount(completed)} of ${formatCount(files)}`
   if (tally.running + tally.queued === 0) {
     if (tally.paused > 0) return `Paused, ${count}`
-    return tally.cancelled > 0 ? `Cancelled, ${count}` : count
+    return tally.cancelled > 0 ? `Cancelled, ${count}` : joined(count, without)
   }
   if (tally.done === 0 && completed === 0 && tally.running === 0) return `Waiting, ${count}`
   return tally.left === 0 && tally.queued === 0 && jobs.some(isChecking) ? 'Checking the copy' : count

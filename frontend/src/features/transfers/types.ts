@@ -1,4 +1,4 @@
-import type { Commands, LeftOut, TransferBatch, TransferJob } from '@/bridge/commands.gen'
+import type { Commands, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
 import { parentOf } from '../sftp/paths'
 
@@ -42,10 +42,6 @@ export interface Request {
   refusal?: string
   /** How many files of the folder were found so far. */
   found?: number
-  /** What the folder contains that can't be uploaded. The person is asked whether to upload the rest. */
-  unsendable?: LeftOut
-  /** The person has agreed to upload the folder without its links. */
-  leavesOut?: boolean
   /** What was asked of it while it had no job. */
   wish?: 'pause' | 'cancel'
 }
