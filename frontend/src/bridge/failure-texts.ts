@@ -11,7 +11,7 @@ export const meansMalformed = (text: string) => text.startsWith('invalid args `'
 /** The back end begins with a phrase that repeats the title of a notice, and with the kind of its error. */
 export const withoutKind = (text: string) =>
   text.replace(
-    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): (?:Connection failed: )?(?:Failed to create SFTP session: )?)/,
+    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): (?:Connection failed: )?(?:Failed to (?:create SFTP session|request SFTP subsystem): )?)/,
     '',
   )
 

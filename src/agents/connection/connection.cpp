@@ -1,6 +1,7 @@
 #include "agents/connection/connection.h"
 
 #include "hosts/manager.h"
+#include "sftp/manager/open_session.h"
 #include "utils/tasks.h"
 #include "utils/text.h"
 
@@ -17,15 +18,6 @@ constexpr std::size_t permits = 8;
 constexpr std::size_t permits_of_agent = 4;
 constexpr auto channel_timeout = 30s;
 constexpr char closing[] = "The connection is closing.";
-
-Result<std::unique_ptr<ssh::Channel>, std::string> started(ssh::SshConnection::Opened opened,
-                                                           std::string_view what) {
-    if (opened)
-        return std::move(*opened);
-    if (opened.error().is_refused_request())
-        return Fail(fmt::format("Could not start {}: {}", what, opened.error().text));
-    return Fail("Could not open a channel: " + opened.error().text);
-}
 
 std::string signal_name(const std::string& name) {
     constexpr std::string_view standard[] = {"ABRT", "ALRM", "FPE",  "HUP",  "ILL",  "INT",
@@ -121,8 +113,12 @@ AgentConnection::Permit::~Permit() {
 Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::string& command,
                                                       std::chrono::milliseconds timeout,
                                                       const std::stop_token& stop) {
-    const auto channel =
-        TRY(started(ssh().exec(command, stop, Time::now() + channel_timeout), "the command"));
+    const auto opened = ssh().exec(command, stop, Time::now() + channel_timeout);
+    if (!opened)
+        return Fail((opened.error().is_refused_request() ? "Could not start the command: "
+                                                         : "Could not open a channel: ") +
+                    opened.error().text);
+    const auto& channel = *opened;
     channel->signal_at_hangup("KILL");
     const auto deadline = Time::now() + timeout;
     CappedOutput out, err;
@@ -154,11 +150,12 @@ Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::
 Result<SharedSftp, std::string> AgentConnection::sftp(const std::stop_token& stop) {
     const auto session = sftp_.lock();
     if (!*session) {
-        auto channel = TRY(started(ssh().subsystem("sftp", stop, Time::now() + channel_timeout), "SFTP"));
-        channel->receive_window(sftp::receive_window);
-        auto client = sftp::SftpClient::start(std::move(channel), stop);
+        auto client = sftp::start_file_server(ssh(), stop, Time::now() + channel_timeout);
         if (!client)
-            return Fail("Could not start SFTP: " + client.error().text);
+            return Fail((client.error().step == sftp::NoFileServer::Step::channel
+                             ? "Could not open a channel: "
+                             : "Could not start SFTP: ") +
+                        client.error().why);
         *session = std::move(*client);
     }
     return *session;

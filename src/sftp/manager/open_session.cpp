@@ -90,15 +90,32 @@ Result<void, AppError> require_same_way(SftpSessionManager& sessions, const Sftp
                     destination.host.name)));
 }
 
-// An sshd that wants a new password of the account runs nothing but the program that sets one, in a terminal.
-// It says so only on the error output of a command.
-SftpError why_no_file_server(ssh::SshConnection& connection, SftpError error) {
-    if (error.kind != SftpError::Kind::lost || !connection.is_running())
-        return error;
-    const auto tried = elevation::run_script(connection, nullptr, "true", elevation::probe_limits);
-    if (!tried && ssh::wants_new_password(tried.error().detail))
-        error.text = "This host wants a new password first. Open a terminal there, and it asks for one.";
-    return error;
+// What a host says on the error output of a file server that ends at once.
+std::string last_words(ssh::SshConnection& connection, const std::stop_token& stop) {
+    constexpr std::size_t longest = 300;
+    const auto deadline = std::chrono::steady_clock::now() + request_timeout;
+    std::string said;
+    const auto channel = connection.subsystem("sftp", stop, deadline);
+    while (channel && said.size() < longest) {
+        const auto event = (*channel)->next(stop, deadline);
+        if (!event || event->kind == ssh::ChannelEvent::Kind::closed)
+            break;
+        if (event->kind == ssh::ChannelEvent::Kind::error_data)
+            said += as_text(event->bytes);
+    }
+    // sshd keeps it to itself, but says it to whoever runs a command.
+    if (said.empty())
+        if (const auto tried = elevation::run_script(connection, nullptr, "true", elevation::probe_limits);
+            !tried)
+            said = tried.error().detail;
+    return text::without_controls(text::trim(said), longest);
+}
+
+std::string why_no_file_server(const std::string& said) {
+    // An sshd that wants one runs nothing but the program that sets it, in a terminal.
+    if (ssh::wants_new_password(said))
+        return "This host wants a new password first. Open a terminal there, and it asks for one.";
+    return "This host has no file server (SFTP)" + (said.empty() ? "" : ": " + said);
 }
 
 Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection,
@@ -112,18 +129,14 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
     if (options.keepalive.interval)
         connection.keep_alive(*options.keepalive.interval);
 
-    auto opened = connection.subsystem("sftp", stop);
-    const auto* phrase = !opened && opened.error().is_refused_request() ? "Failed to request SFTP subsystem"
-                                                                        : "Failed to open SSH channel";
-    auto channel = TRY(step(phrase, std::move(opened)));
-    log::debug("[SFTP] finish_connect_sftp: Channel opened");
-    log::debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
-    channel->receive_window(receive_window);
-
-    auto started = SftpClient::start(std::move(channel), stop);
-    if (!started)
-        started = Fail(why_no_file_server(connection, started.error()));
-    auto client = TRY(step("Failed to create SFTP session", std::move(started)));
+    auto started = start_file_server(connection, stop);
+    if (!started) {
+        constexpr const char* phrases[] = {"Failed to open SSH channel", "Failed to request SFTP subsystem",
+                                           "Failed to create SFTP session"};
+        const auto& [failed, why] = started.error();
+        return Fail(FailedStep{phrases[std::to_underlying(failed)], why});
+    }
+    auto& client = *started;
     log::debug("[SFTP] finish_connect_sftp: SFTP session created");
     auto home = text::to_utf8(TRY(step("Failed to get remote home directory", client->real_path("", stop))));
     log::info("[SFTP] finish_connect_sftp: Connection successful, remote home: {}", home);
@@ -224,6 +237,23 @@ void announce_loss(const shell::App& app, const std::string& session_id,
 }
 
 } // namespace
+
+Result<std::shared_ptr<SftpClient>, NoFileServer>
+start_file_server(ssh::SshConnection& connection, const std::stop_token& stop, ssh::Deadline deadline) {
+    using enum NoFileServer::Step;
+    auto opened = connection.subsystem("sftp", stop, deadline);
+    if (!opened && opened.error().is_refused_request())
+        return Fail(NoFileServer{request, why_no_file_server("")});
+    if (!opened)
+        return Fail(NoFileServer{channel, opened.error().text});
+    (*opened)->receive_window(receive_window);
+    auto client = SftpClient::start(std::move(*opened), stop);
+    if (client)
+        return std::move(*client);
+    const bool has_ended = client.error().kind == SftpError::Kind::lost && connection.is_running();
+    return Fail(NoFileServer{start, has_ended ? why_no_file_server(last_words(connection, stop))
+                                              : client.error().text});
+}
 
 Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app, SftpSessionManager& sessions,
                                                           const SftpOpenSessionInput& input) {

@@ -11,4 +11,15 @@ namespace velith::sftp {
 Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app, SftpSessionManager& sessions,
                                                           const SftpOpenSessionInput& input);
 
+struct NoFileServer {
+    enum class Step { channel, request, start }; // that has failed
+
+    Step step;
+    std::string why; // in words for the user
+};
+
+// Starts the host's file server, for people and for agents.
+Result<std::shared_ptr<SftpClient>, NoFileServer>
+start_file_server(ssh::SshConnection& connection, const std::stop_token& stop, ssh::Deadline deadline = {});
+
 } // namespace velith::sftp

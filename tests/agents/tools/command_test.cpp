@@ -81,8 +81,8 @@ TEST_F(Commands, ReachOnlyServersThatNeedNoQuestion) {
     EXPECT_FALSE(unknown.log().contains("userauth-request"));
     EXPECT_TRUE(run("id", "wrong").starts_with("!Failed to connect: Authentication failed: "));
     EXPECT_TRUE(run("id", "appliance").starts_with("!Could not start the command: "));
-    EXPECT_TRUE(
-        use(agent_, "list_directory", {{"server", "appliance"}}).starts_with("!Could not start SFTP: "));
+    EXPECT_EQ(use(agent_, "list_directory", {{"server", "appliance"}}),
+              "!Could not start SFTP: This host has no file server (SFTP)");
 }
 
 TEST_F(Commands, KeepTheirConnectionUntilItIsIdle) {

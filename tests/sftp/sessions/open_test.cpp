@@ -133,8 +133,10 @@ TEST_F(FileSessions, SayWhichStepFailed) {
         {host_at(free_port()), "Connection refused"},
         {wrong_password, "Authentication failed: Password authentication failed"},
         {host_at(without_channels.port()), "Failed to open SSH channel: "},
-        {host_at(without_files.port()), "Failed to request SFTP subsystem: "},
-        {host_at(without_program.port()), "Failed to create SFTP session: "},
+        {host_at(without_files.port()),
+         "Failed to request SFTP subsystem: This host has no file server (SFTP)"},
+        {host_at(without_program.port()),
+         "Failed to create SFTP session: This host has no file server (SFTP)"},
     };
     int number = 0;
     for (const auto& [host, text] : cases) {
@@ -150,6 +152,14 @@ TEST_F(FileSessions, SayWhichStepFailed) {
         return Fail("No " + std::string(what));
     };
     EXPECT_EQ(open("none"), "No SFTP session");
+}
+
+TEST_F(FileSessions, TellWhatAHostSaysOfItsMissingFileServer) {
+    const SshServer server("", SshServer::dropbear);
+    server.hide("/usr/lib/openssh/sftp-server");
+    load_host("h", host_at(server.port()));
+    const auto answer = open("h");
+    EXPECT_TRUE(answer.contains("This host has no file server (SFTP): bash: ")) << answer;
 }
 
 TEST_F(FileSessions, GoThroughJumpHostsAndLeaveTheirKeysParsed) {
