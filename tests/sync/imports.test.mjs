@@ -7,7 +7,7 @@ import { join as pathOf } from 'node:path'
 import { test } from 'node:test'
 
 import { newDevice, password } from './device.mjs'
-import { catchUp, join, newPeople, newTeam, standIn } from './people.mjs'
+import { addTeamHost, catchUp, join, newPeople, newTeam, standIn } from './people.mjs'
 import { addHost, cutOff, hostsOf, isPull, mend, namesOn, syncInTurn } from './steps.mjs'
 
 function newFolder(context) {
@@ -57,6 +57,42 @@ test('backups take the password of the account, and what comes back of them reac
   assert.deepEqual(namesOn(b), ['web', 'web'])
   await bringIn(fileName, 'device')
   assert.deepEqual([namesOn(a).length, namesOn(b).length], [3, 2])
+})
+
+test("on another computer a second backup brings only what is new, and a team's entries lie together", async t => {
+  const folder = newFolder(t)
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a)
+  const key = { label: 'deploy', publicKey: 'p', privateKey: 'secret', keyType: 'ed25519', fingerprint: 'f' }
+  const { entryId } = await a.entries.createEntry('ssh-key', key, { teamId: null })
+  await a.entries.createEntry(
+    'identity',
+    { label: 'me', username: 'me', sshKeyId: entryId },
+    { teamId: null },
+  )
+  a.teamStore.chooseTeam(a.userId, null)
+  await a.folders.createFolder('Lab', null)
+  const passwords = { password: 'a long password', accountPassword: password }
+  /** Gives the names of what came in. */
+  const bringOver = async () => {
+    const { contents } = await a.exporting.sealBackup(a.userId, 'all', passwords)
+    writeFileSync(`${folder}/exported`, contents)
+    const whole = await b.importing.openBackup(b.userId, `${folder}/exported`, passwords.password)
+    const opened = b.importing.chosenFrom(whole, false)
+    await b.importing.storeImport(opened, 'synced')
+    return [...opened.folders.map(({ name }) => name), ...opened.entries.map(({ label }) => label).sort()]
+  }
+  await addHost(a, 'mail')
+  assert.deepEqual(await bringOver(), ['From Ops', 'deploy', 'mail', 'me', 'web'])
+  const { hosts, folders } = b.hosts.useHosts.getState()
+  const ofTeam = [...folders.values()].find(({ name }) => name === 'From Ops')
+  const placeOf = wanted => [...hosts.values()].find(({ name }) => name === wanted).folderId
+  assert.deepEqual([placeOf('web'), placeOf('mail')], [ofTeam.id, null])
+
+  await addHost(a, 'new')
+  await addTeamHost(a, teamId, 'db')
+  assert.deepEqual(await bringOver(), ['db', 'new'])
+  assert.equal(b.hosts.useHosts.getState().folders.size, 1)
 })
 
 test('an entry that cannot be read any more counts as missing, and comes back from a backup', async t => {
