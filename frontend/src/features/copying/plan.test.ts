@@ -286,6 +286,13 @@ const cases: Case[] = [
     ['web, moves', "You can't take it out of STRICT again."],
   ],
   [
+    'by its name when others come along',
+    [host('web', { jumpHostIds: ['gate'] }), host('gate')],
+    ['web'],
+    { isMove: true, to: 'strict' },
+    ['+gate', 'web, moves, with new gate', "You can't take web out of STRICT again."],
+  ],
+  [
     'only what was chosen moves',
     [web, ...others],
     ['web'],

@@ -81,9 +81,9 @@ export function remarksOn(wish: Wish, known: Known, facts: Facts): string[] {
   ]
 }
 
-function whoLosesAccess({ to, isMove }: Wish, known: Known, { copies, leaving, left }: Facts): string[] {
+function whoLosesAccess({ to }: Wish, known: Known, { copies, leaving, left }: Facts): string[] {
   const target = teamOf(to)
-  const staysThere = isMove && copies.going.size > 0 && target?.policy && !canCopyFrom(target)
+  const staysThere = target?.policy && !canCopyFrom(target)
   const membersThere = to ? membersOf(to) : undefined
   const losses = Map.groupBy(
     leaving.flatMap(record =>
@@ -94,9 +94,10 @@ function whoLosesAccess({ to, isMove }: Wish, known: Known, { copies, leaving, l
     ({ email }) => email,
   )
   return [
-    ...(staysThere
-      ? [`You can't take ${copies.going.size === 1 ? 'it' : 'them'} out of ${target.name} again.`]
-      : []),
+    ...about(
+      staysThere ? leaving : [],
+      names => `You can't take ${copies.going.size === 1 ? 'it' : names} out of ${target?.name} again.`,
+    ),
     ...[...losses].flatMap(([email, lost]) =>
       about(
         lost.map(({ record }) => record),
