@@ -538,6 +538,24 @@ test('a page that is loaded again finds its terminals as they were, also the hid
   await shows(window, '\nalone-81')
 })
 
+test('a page that is loaded again under the hands of somebody who types gives the end to no pane', async () => {
+  write('cd build; ')
+  let isBack = false
+  const reload = window.reload().then(async () => {
+    await focusIsOn(window, 'terminal lab (1)')
+    isBack = true
+  })
+  for (; !isBack; await pause(50)) press('a')
+  enter('; echo half')
+  await reload
+  await pause(1000)
+  press('ctrl+u')
+  enter('echo whole-$((7*7))')
+  await shows(window, '\nwhole-49')
+  await focusIsOn(window, 'terminal lab (1)')
+  assert.ok(!(await screensOf(window)).some(screen => screen.includes('half')))
+})
+
 test('a session that has ended says how, and Enter begins it anew', async () => {
   press('ctrl+shift+w')
   await focusIsOn(window, 'terminal lab')

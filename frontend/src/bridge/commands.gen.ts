@@ -2543,6 +2543,7 @@ export interface TabMetadata {
   destination: string | null
   knownDestination: string | null
   connectionNotice: string | null
+  focusedPane: string | null
 }
 
 export interface TabMetadataArgument {
@@ -2564,6 +2565,7 @@ export interface TabMetadataArgument {
   destination?: string | null
   knownDestination?: string | null
   connectionNotice?: string | null
+  focusedPane?: string | null
 }
 
 export interface TabMoved {

@@ -86,12 +86,13 @@ struct TabMetadata {
     std::optional<std::string> destination;
     std::optional<std::string> knownDestination;
     std::optional<std::string> connectionNotice;
+    std::optional<std::string> focusedPane; // the id of the pane that has the keyboard
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
                        settingsSection, page, hostIcon, followedSessionId, destination, knownDestination,
-                       connectionNotice))
+                       connectionNotice, focusedPane))
 
 struct Tab {
     std::string id;

@@ -51,7 +51,7 @@ export function PaneArea({ tab }: { tab: Tab }) {
   const focused = tabs[useFocusedPane(tab)] ?? tab
   const { panes, splits } = layoutRects(rootOf(tab), ratios)
 
-  usePaneFocus(focused.id)
+  usePaneFocus(tab, focused.id)
   useShortcuts(
     !canBePane(focused)
       ? {}

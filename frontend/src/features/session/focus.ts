@@ -18,9 +18,10 @@ export function focusPane(paneId: string) {
   useFocusOrder.setState({ order: [paneId, ...order.filter(id => id !== paneId && getTab(id))] })
 }
 
+/** A page that was loaded again has no order yet: there the tab's record knows the pane. */
 function latestOf(order: string[], tab: Tab): string {
   const ids = paneTabIds(tab)
-  return order.find(id => ids.includes(id)) ?? ids[0]!
+  return [...order, tab.metadata.focusedPane].find(id => id && ids.includes(id)) ?? ids[0]!
 }
 
 /** The pane that has the keyboard while its tab is active. */
@@ -62,10 +63,16 @@ export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
 }
 
 /** Gives a pane the keyboard when it becomes the focused one, and again after a click on what takes no keys. */
-export function usePaneFocus(paneId: string) {
+export function usePaneFocus(tab: Tab, paneId: string) {
   useEffect(() => {
     if (!isInMenu() && !focusedPane()?.contains(document.activeElement)) focusPage()
   }, [paneId])
+
+  const isNoted = !tab.panes || tab.metadata.focusedPane === paneId
+  useEffect(() => {
+    const { updateTab } = useSessionStore.getState()
+    if (!isNoted) updateTab(tab.id, { metadata: { focusedPane: paneId } }).catch(() => {})
+  }, [tab.id, paneId, isNoted])
 
   useEffect(() => {
     const recover = () => isFocusLost() && focusPage()

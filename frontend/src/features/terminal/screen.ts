@@ -26,6 +26,13 @@ const ignore = () => {}
 /** Whoever types without looking pauses for less than this between two keys, in ms. */
 const pause = 500
 
+/** A busy page handles a key long after it was pressed. But the time that the event names starts anew after 49 days. */
+function timeOfKey(): number {
+  const now = performance.now()
+  const pressed = window.event?.timeStamp ?? now
+  return now - pressed < 10_000 ? pressed : now
+}
+
 export interface TerminalSize {
   cols: number
   rows: number
@@ -132,6 +139,7 @@ export class TerminalScreen {
     this.#takesKeys = true
     this.#keepsSize = size !== undefined
     if (size) this.term.resize(size.cols, size.rows)
+    else this.missKey() // the page was loaded again, and has lost what was typed meanwhile
     try {
       await this.ready()
       const { chunks, ended } = await callCommand('ssh_get_session_history', { sessionId: this.sessionId })
@@ -195,8 +203,9 @@ export class TerminalScreen {
    * get the end of a command without its start: of "cd build; rm -r *" perhaps only the second half.
    */
   #misses(): boolean {
-    const misses = !this.#takesKeys || performance.now() - this.#lastMissed < pause
-    if (misses) this.missKey()
+    const time = timeOfKey()
+    const misses = !this.#takesKeys || time - this.#lastMissed < pause
+    if (misses) this.missKey(time)
     return misses
   }
 
