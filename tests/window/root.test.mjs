@@ -10,6 +10,7 @@ import { changeSetting, enter, focusIsOn, pointer, press, write } from './person
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 
 let window, line, here, there, stop
+const editor = makeProgram('editor')
 
 before(async () => {
   ;({ window, line, here, there, stop } = await startSides(window =>
@@ -74,7 +75,6 @@ test("without a mouse: become root, edit root's file here and in another program
   await window.vanishes('[aria-label="Unsaved changes"]')
   press('ctrl+shift+w')
 
-  const editor = makeProgram('editor')
   await saveProgramFor(window, 'conf', editor)
   await there.hasKeys()
   press('End', 'Return')
@@ -117,21 +117,49 @@ test("without a mouse: become root, edit root's file here and in another program
   assert.equal(await textOf(`${folder}/old/index.html`), 'hello')
 })
 
-test('a file that only root may read or write tells the way', async () => {
-  const advice = 'Permission denied. Elevate to root in its file tab, with F9, and try again.'
-  await there.show({ closed: 'x', fixed: 'y' }, sh('chown root . closed fixed; chmod 600 closed'))
-  await there.shows(['closed', 'fixed'])
+test('a file that only root may read or write is opened and saved as root from where it is edited', async () => {
+  const folder = await there.show(
+    { 'a-closed': 'x', 'b-fixed': 'y', 'c.conf': 'first' },
+    sh('chown root . *; chmod 600 a-closed'),
+  )
+  await there.shows(['a-closed', 'b-fixed', 'c.conf'])
+  const asRoot = async button => {
+    await window.click('button', button)
+    await focusIsOn(window, 'Password')
+    enter('secret')
+  }
+  const dropRoot = async () => {
+    await there.hasKeys()
+    await isRoot()
+    press('F9')
+    await isStandard()
+  }
   press('Home', 'Return')
-  await window.sees(advice)
+  await asRoot('Open as root')
+  await focusIsOn(window, 'Text of the file')
   press('ctrl+shift+w')
-  await there.hasKeys()
-  press('End', 'Return')
+  await dropRoot()
+
+  press('Down', 'Return')
   await focusIsOn(window, 'Text of the file')
   write('z')
   press('ctrl+s')
-  await window.sees(`Not saved. Failed to create temp file: ${advice}`)
-  press('ctrl+z', 'ctrl+shift+w')
-  await there.hasKeys()
+  await window.sees('Not saved.')
+  await asRoot('Save as root')
+  await becomes(() => textOf(`${folder}/b-fixed`), 'zy')
+  await window.vanishes('[aria-label="Unsaved changes"]')
+  press('ctrl+shift+w')
+  await dropRoot()
+
+  await saveProgramFor(window, 'conf', editor)
+  press('End', 'Return')
+  const { save } = await editor.started()
+  save('second')
+  await window.sees('Your save of c.conf is not on the server')
+  await asRoot('Save as root')
+  await becomes(() => textOf(`${folder}/c.conf`), 'second')
+  await window.seesNoMore('is not on the server')
+  await dropRoot()
 })
 
 test('root keeps the place in the list, outlasts a reload, and does not outlast its server', async () => {

@@ -17,6 +17,7 @@ import { openSettingsAt } from '@/features/settings/dialog-store'
 import { SettingsDialog } from '@/features/settings/settings-dialog'
 import { changeSetting, useSettingsStore } from '@/features/settings/settings-store'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
+import { RootQuestion } from '@/features/files/root-question'
 import { TransferQuestions } from '@/features/transfers/transfer-questions'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
@@ -108,6 +109,7 @@ export function AppShell() {
       <SettingsDialog sections={settingsSections} />
       <TransferPanel coversWork={!showsFiles} />
       <TransferQuestions />
+      <RootQuestion />
       <LocalEditorDialog />
       <ShareDialogs />
       <CopyDialog />

@@ -1,5 +1,5 @@
 import { callCommand } from './commands'
-import type { Events as BackEndEvents } from './commands.gen'
+import type { Events as BackEndEvents, SftpSessionInfo } from './commands.gen'
 import { shell } from './shell'
 
 export type RecordType = 'host' | 'folder' | 'ssh-key' | 'identity' | 'fingerprint'
@@ -18,6 +18,8 @@ interface Events extends BackEndEvents {
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
   'settings-shortcuts-changed': null
   'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string | null }
+  /** Another window's editor has made this file session root. */
+  'sftp://session-elevated': SftpSessionInfo
   /** Tells the back end that the sender's page shows this file session from now on. */
   'sftp://file-session-taken-over': string
   /** `label` names the window that wrote the records, and so has them already. */

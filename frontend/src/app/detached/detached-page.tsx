@@ -10,6 +10,7 @@ import { useSessionStore } from '@/features/session/store'
 import { useSettingsStore } from '@/features/settings/settings-store'
 import { prepareScreens } from '@/features/terminal/screens'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
+import { RootQuestion } from '@/features/files/root-question'
 import { TransferQuestions } from '@/features/transfers/transfer-questions'
 import { followTabs } from '@/features/windows/hand-over'
 import { reportFailure } from '@/ui/notices'
@@ -135,6 +136,7 @@ function Workspace({ windowId }: { windowId: string }) {
       <main className="flex min-h-0 grow flex-col">{tab && <PaneArea key={tab.id} tab={tab} />}</main>
       <TransferPanel coversWork={tab?.type !== 'sftp' || tab.panes !== null} />
       <TransferQuestions />
+      <RootQuestion />
       <CloseQuestion />
       <Prompts />
     </div>

@@ -9,9 +9,9 @@ import { RootMark } from '@/ui/root-mark'
 import { LoginDialog } from '@/features/connecting/login-dialog'
 import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
-import { elevateEditors } from '@/features/files/privilege'
 import { savedProgram } from '@/features/programs/associations'
 import { nameOf } from '@/features/sftp/paths'
+import { askForRoot, noLongerRoot } from '@/features/sftp/root-wish'
 import { getSession, useFileSessions } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
 import { bringForward } from '@/features/session/moving'
@@ -23,7 +23,6 @@ import { ChangedElsewhere } from '@/features/editor/changed-elsewhere'
 import { Editor } from '@/features/editor/editor'
 import { load, openTab, save, useFileEditorStore, type EditorFile } from '@/features/editor/store'
 
-const ElevationDialog = lazy(() => import('@/features/files/elevation-dialog'))
 const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog'))
 
 /** A tab that edits a file of a server. */
@@ -42,12 +41,12 @@ export function EditorTab({ tab }: { tab: Tab }) {
   if (!file) return null
   const isRoot = tab.metadata.privilegeMode === 'elevated'
   const needsRoot = !isRoot && meansNoRight(file.failure?.text ?? '')
-  const wayBack = session ? (
-    session.isLost && <Reconnect filesTabId={session.tabId} />
-  ) : meansLost(file.failure?.text ?? '') ? (
+  const wayBack = session?.isLost ? (
+    <Reconnect filesTabId={session.tabId} />
+  ) : !session && meansLost(file.failure?.text ?? '') ? (
     <ReconnectAlone tab={tab} />
   ) : (
-    needsRoot && !filesTab && <BecomeRoot tab={tab} file={file} hostName={hostName ?? ''} />
+    needsRoot && <BecomeRoot id={tab.id} file={file} />
   )
   const offerPrograms = () =>
     void savedProgram(file.path).then(
@@ -74,9 +73,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
           (() => void downloadInstead(filesTab, file).catch(reportFailure('Could not download the file')))
         }
         wayBack={wayBack || undefined}
-        advice={
-          needsRoot && filesTab ? 'Elevate to root in its file tab, with F9, and try again.' : undefined
-        }
+        advice={needsRoot && file.wasRoot ? noLongerRoot : ''}
       />
       {file.question && <ChangedElsewhere id={tab.id} file={file} />}
       <Suspense>
@@ -93,44 +90,19 @@ export function EditorTab({ tab }: { tab: Tab }) {
   )
 }
 
-/**
- * Makes the session root that an editor has for itself, after its file tab was closed or the connection lost, and then
- * does what was refused.
- */
-function BecomeRoot({ tab, file, hostName }: { tab: Tab; file: EditorFile; hostName: string }) {
-  const [isAsking, ask] = useState(false)
+/** Makes the file's session root, and then does what was refused. */
+function BecomeRoot({ id, file: { sessionId, failure } }: { id: string; file: EditorFile }) {
   const [isBusy, setBusy] = useState(false)
-  const elevate = async (password?: string) => {
-    try {
-      const status = await elevateEditors(file.sessionId!, password)
-      if (status === 'elevated') void (file.failure?.of === 'loading' ? load : save)(tab.id)
-      return status
-    } catch (failure) {
-      reportFailure('Could not elevate to root')(failure)
-      return undefined
-    }
-  }
+  const again = failure?.of === 'loading' ? load : save
   const begin = async () => {
     setBusy(true)
-    ask((await elevate()) === 'passwordRequired')
+    if (await askForRoot(sessionId!)) void again(id)
     setBusy(false)
   }
   return (
-    <>
-      <Button variant="primary" busy={isBusy} onClick={() => void begin()}>
-        Elevate to root
-      </Button>
-      <Suspense>
-        {isAsking && (
-          <ElevationDialog
-            hostName={hostName}
-            username={tab.metadata.username ?? undefined}
-            elevate={elevate}
-            onClose={() => ask(false)}
-          />
-        )}
-      </Suspense>
-    </>
+    <Button variant="primary" busy={isBusy} onClick={() => void begin()}>
+      {again === load ? 'Open as root' : 'Save as root'}
+    </Button>
   )
 }
 

@@ -36,8 +36,8 @@ export function Editor({
   onOpenWith?: () => void
   /** While the file is out of reach: the button that leads to it again. */
   wayBack?: ReactNode
-  /** What to do about the failure, if that is known. */
-  advice?: string | undefined
+  /** More about the failure, if that is known. */
+  advice?: string
 }) {
   const { buffer, failure } = file
   const reason = failure && [reasonOf(failure.text), advice].filter(Boolean).join('. ')

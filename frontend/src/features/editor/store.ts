@@ -29,6 +29,8 @@ export interface EditorFile extends Place {
   question?: 'changed' | 'gone'
   /** Another editor has saved the file while this one held changes. */
   isBehind?: boolean
+  /** Whether its session was root when the file was read or saved last. */
+  wasRoot?: boolean
 }
 
 /** The open files of this window, by their tabs. */
@@ -150,6 +152,8 @@ function fail(id: string, { sessionId }: Place, of: 'loading' | 'saving', failur
   if (sessionId) noteFailure(sessionId, text)
 }
 
+const isRoot = (id: string) => sessions().getTab(id)?.metadata.privilegeMode === 'elevated'
+
 /** Reads the file, in place of the text that the editor holds. */
 export async function load(id: string) {
   const file = getFile(id)
@@ -167,7 +171,7 @@ export async function load(id: string) {
 
     file.buffer?.load(content)
     const buffer = file.buffer ?? new TextBuffer(file.path, content, isDirty => setDirty(id, isDirty))
-    change(id, { buffer, stamp, busy: undefined, isBehind: false })
+    change(id, { buffer, stamp, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
   } catch (failure) {
     if (isStillOpen()) fail(id, file, 'loading', failure)
   }
@@ -193,7 +197,7 @@ export async function save(id: string, { overwrite = false } = {}) {
     const stamp = await stampAfter(file, version.content).catch(() => null)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
-      change(id, { stamp, busy: undefined, isBehind: false })
+      change(id, { stamp, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
     }
     if (sessionId) announceSave({ sessionId, remotePath: path, originTabId: id })
     else readAgain({ folder: parentOf(path), local: true })

@@ -1,5 +1,5 @@
 // Switches a session to root and back. sudo's password passes through here, and stays in no store.
-import { callCommand } from '@/bridge'
+import { callCommand, emitEvent, listenEvent } from '@/bridge'
 import type { Commands, SftpSessionInfo } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
@@ -7,6 +7,7 @@ import { useSessionStore } from '../session/store'
 import { fileSessionOf } from '../session/tab-actions'
 import { askServer, getSession, putSession } from '../sftp/store'
 import type { Browser } from './browser'
+import { remoteBrowser } from './browsers'
 
 export type ElevationStatus = Commands['sftp_enable_elevation']['answer']['status']
 
@@ -105,9 +106,29 @@ const keepPrivilege = (
   return Promise.all(tabs.map(({ id }) => updateTab(id, { metadata })))
 }
 
-/** Makes a session root that no file tab shows, but only editors. */
-export async function elevateEditors(sessionId: string, password?: string) {
-  const outcome = await callCommand('sftp_enable_elevation', { sessionId, password })
-  if (outcome.status === 'elevated') await keepPrivilege(sessionId, outcome.session)
-  return outcome.status
+/** Makes a session root whose file tab can be here, in another window, or closed. */
+export function elevateSession(sessionId: string, password?: string) {
+  const browser = remoteBrowser(getSession(sessionId)?.tabId ?? '')
+  return browser ? elevate(browser, password) : elevateElsewhere(sessionId, password)
 }
+
+async function elevateElsewhere(sessionId: string, password?: string) {
+  try {
+    const outcome = await callCommand('sftp_enable_elevation', { sessionId, password })
+    if (outcome.status === 'elevated') {
+      await keepPrivilege(sessionId, outcome.session)
+      await emitEvent('sftp://session-elevated', outcome.session)
+    }
+    return outcome.status
+  } catch (failure) {
+    reportFailure('Could not elevate to root')(failure)
+    return undefined
+  }
+}
+
+/** A file tab shows at once that it acts as root, since it deletes as root too. */
+export const followElevations = () =>
+  listenEvent('sftp://session-elevated', ({ payload }) => {
+    const browser = remoteBrowser(getSession(payload.sessionId)?.tabId ?? '')
+    if (browser) takeOver(browser, payload)
+  })

@@ -11,7 +11,7 @@ import { Spinner } from '@/ui/spinner'
 import { timeOf } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
 import { programName } from './associations'
-import { copiesVia, retry, stopCopy, useCopies, type Copy } from './copies'
+import { copiesVia, retry, saveAsRoot, stopCopy, useCopies, type Copy } from './copies'
 
 /** A session's files that are open in other programs, and how their saves stand. */
 export default function CopiesDialog({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
@@ -50,6 +50,9 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
                 </span>
               </div>
               <SaveState save={save} />
+              {save?.state === 'failed' && save.needsRoot && (
+                <Button onClick={andFocus(() => void saveAsRoot(watchId))}>Save as root</Button>
+              )}
               {save?.state === 'failed' && (
                 <Button
                   variant={save.isOutdated ? 'destructive' : 'primary'}

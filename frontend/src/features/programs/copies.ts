@@ -12,7 +12,7 @@ import {
   until,
 } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
-import { mayHaveCutOff, meansChangedMeanwhile } from '@/bridge/failure-texts'
+import { mayHaveCutOff, meansChangedMeanwhile, meansNoRight } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
@@ -20,8 +20,9 @@ import { openUserId, useAccount } from '../account/store'
 import { stampOf, type Stamp } from '../sftp/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
-import { tellOfLink } from '../sftp/links'
 import { nameOf, parentOf } from '../sftp/paths'
+import { tellOfLink } from '../sftp/links'
+import { askForRoot, noLongerRoot } from '../sftp/root-wish'
 import { askServer, bringBack, closeSession, dropSession, getSession, readAgain } from '../sftp/store'
 import { isFinished } from '../transfers/types'
 import { programName } from './associations'
@@ -35,6 +36,8 @@ export interface Copy extends ActiveWatcher {
   /** Its program has ended: the row stays only for a save that isn't on the server. */
   hasEnded?: boolean
   startedAt?: number
+  /** Whether the session was root when the program got the file. */
+  wasRoot?: boolean
   /** The link that was opened, where `remotePath` is the file that it leads to. */
   link?: string
 }
@@ -44,6 +47,8 @@ interface Failure {
   reason: string
   /** The save would have replaced what somebody else has changed on the server. */
   isOutdated?: boolean
+  /** The login may not write the file, but root may. */
+  needsRoot?: boolean
 }
 
 /** The copies by the ids of their watchers. */
@@ -69,6 +74,8 @@ export function forgetCopies() {
   notices.clear()
   useCopies.setState({ copies: {} })
 }
+
+const isRoot = (sessionId: string) => getSession(sessionId)?.info.privilegeMode === 'elevated'
 
 const put = (copy: Copy) =>
   useCopies.setState(({ copies }) => ({ copies: { ...copies, [copy.watchId]: copy } }))
@@ -124,7 +131,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
     // A copy with a save of its own was opened as it is, and a quick program may have saved already. Any other copy has
     // the server's text now.
     const hasSaved = known && (isUnsent(known) || known !== copies[watcher.watchId])
-    const isNow = { stamp: hasSaved ? known.stamp : stamp, hasEnded: false }
+    const isNow = { stamp: hasSaved ? known.stamp : stamp, hasEnded: false, wasRoot: isRoot(via) }
     put({ via, startedAt: performance.now(), link, ...known, ...watcher, ...isNow })
     if (!hasSaved) await noteStamp(watcher.watchId, stamp)
     if (endedEarly.delete(watcher.watchId)) void onStopped(watcher.watchId)
@@ -155,6 +162,10 @@ export function retry(watchId: string) {
   if (save?.state === 'failed' && save.isOutdated) change(watchId, { stamp: null })
   if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
   else send(watchId)
+}
+
+export async function saveAsRoot(watchId: string) {
+  if (await askForRoot(getCopy(watchId)?.via ?? '')) send(watchId)
 }
 
 /** Begins with the job that uploads the copy already, if there is one. */
@@ -211,21 +222,31 @@ const watcherOf = ({ watchId }: Pick<Copy, 'watchId'>) =>
 
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
 function noteUnsent(
-  { watchId, remotePath }: Copy,
+  { watchId, via, remotePath, wasRoot }: Copy,
   { reason: text, isOutdated = false }: Omit<Failure, 'state'>,
 ) {
-  const reason = mayHaveCutOff(text) ? `${text}. The server's file may be half written.` : text
-  change(watchId, { save: { state: 'failed', reason, isOutdated } })
+  const needsRoot = meansNoRight(text) && !isRoot(via)
+  const remark = needsRoot
+    ? wasRoot && noLongerRoot
+    : mayHaveCutOff(text) && "The server's file may be half written."
+  const save: Failure = {
+    state: 'failed',
+    reason: remark ? `${text}. ${remark}` : text,
+    isOutdated,
+    needsRoot,
+  }
+  change(watchId, { save })
   notices.add(watchId)
   toast.error(`Your save of ${nameOf(remotePath)} is not on the server`, {
     id: watchId,
-    description: reason,
+    description: save.reason,
     duration: Infinity,
     action: {
-      label: isOutdated ? 'Overwrite' : 'Retry',
+      label: isOutdated ? 'Overwrite' : needsRoot ? 'Save as root' : 'Retry',
       onClick(event) {
         event.preventDefault() // the notice goes when the save has arrived
-        retry(watchId)
+        if (needsRoot) void saveAsRoot(watchId)
+        else retry(watchId)
       },
     },
   })
