@@ -25,6 +25,7 @@
 #include "sync/commands/commands.h"
 #include "team_keys/team_key_manager.h"
 #include "teams/chain_pin.h"
+#include "ui/attention.h"
 #include "ui/drag/drags.h"
 #include "ui/main_window.h"
 #include "ui/session/manager.h"
@@ -80,6 +81,7 @@ void make_spare_window(StartUp& start_up) {
     app.manage<ui::BuiltInWindows>(start_up.config.windows);
     auto& desktop = app.manage<ui::Desktop>(app);
     auto& spare = app.manage<ui::SpareWindow>(desktop);
+    ui::follow_notifications(app);
     start_up.hooks.window_destroyed = [app, &desktop, &spare](const std::string& label) {
         // A detached window whose page crashed hasn't closed its tabs. They move to the main window.
         if (const auto id = ui::detached_window_id(label))

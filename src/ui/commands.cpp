@@ -1,5 +1,6 @@
 #include "ui/commands.h"
 
+#include "ui/attention.h"
 #include "ui/detached_window.h"
 #include "ui/main_window.h"
 #include "ui/spare.h"
@@ -192,6 +193,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("spare_window_ready", spare_window_ready);
     commands.add("hold_keys", hold_keys);
     commands.add("take_keys", take_keys);
+    commands.add("call_attention", call_attention);
     commands.add("show_main_window", show_main_window);
 }
 

@@ -183,8 +183,9 @@ test('closing asks about the editors that would lose their session', async () =>
   await there.hasKeys()
   press('ctrl+shift+w')
   await window.sees('The unsaved changes in c.txt will be lost.')
-  await window.click('button', 'Close anyway')
+  await window.click('button', 'Save')
   await becomes(tabTypes, [])
+  assert.match(await textOf(`${there.folder}/www/c.txt`), /unsaved/)
 })
 
 test('closing asks while a transfer is unfinished, and leaves none behind', async () => {

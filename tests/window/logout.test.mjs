@@ -59,7 +59,7 @@ test('the desktop knows what is unsaved for as long as it is', async () => {
   assert.deepEqual(one.sort(), [wants('notes.txt'), 'Uninhibit (2,)'])
 
   chmodSync(`${there.folder}/notes.txt`, 0o644)
-  await window.click('button', 'Retry')
+  save('mine')
   assert.equal(await desktop.next(), 'Uninhibit (3,)')
   assert.equal(readFileSync(`${there.folder}/notes.txt`, 'utf8'), 'mine')
 })

@@ -1,7 +1,9 @@
 // A server's files in the person's own programs.
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -12,11 +14,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { createInterface } from 'node:readline'
 import { after, before, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 
 import { chooseFile } from './desktop.mjs'
-import { openWindow } from './driver.mjs'
+import { openWindow, until } from './driver.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
@@ -33,7 +36,7 @@ import {
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { rowsOf } from './transfer-panel.mjs'
-import { detachedPageOf, modelHasWindows, refuse } from './windows.mjs'
+import { detachedPageOf, hasTheFocus, modelHasWindows, refuse } from './windows.mjs'
 
 let window, line, there, stop
 const editor = makeProgram('editor')
@@ -150,7 +153,7 @@ test('saves arrive also from a window that the started program has only passed t
   await there.hasKeys()
   press('ctrl+shift+w')
   await window.sees(
-    "list.md may still be open in another program. What you save there later won't reach the server, and what you have saved there under other names stays only until you log out.",
+    "list.md may still be open in another program. What you save there later won't reach the server.",
   )
   await focusIsOn(window, 'Cancel')
   press('Return')
@@ -173,9 +176,29 @@ test('a save that the server refuses stays, is told, and goes up on a retry, als
   press('Escape')
 
   chmodSync(path, 0o644)
+  await window.click('button', 'A save is not on the server 1 open in other programs')
   await window.click('button', 'Retry')
   await becomes(() => textOf(path), 'mine')
-  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
+test('the desktop tells of a save that fails, since the person looks at the other program', async t => {
+  const desktop = spawn(process.env.NOTIFICATIONS, { stdio: ['pipe', 'pipe', 'inherit'] })
+  t.after(() => desktop.stdin.end())
+  const lines = createInterface(desktop.stdout)[Symbol.asyncIterator]()
+  assert.equal((await lines.next()).value, 'ready')
+  const { save } = await openInEditor('n.txt', folder => chownSync(`${folder}/n.txt`, 0, 0))
+  const other = spawn('xmessage', ['another program'])
+  t.after(() => other.kill())
+  await until(() => window.run(() => !document.hasFocus()))
+  save('mine')
+  assert.match(
+    (await lines.next()).value,
+    /^Notify 0 Your save of n.txt is not on the server: .*Permission denied/,
+  )
+  desktop.stdin.write('1\n')
+  await hasTheFocus(window)
+  await window.click('button', 'A save is not on the server 1 open in other programs')
   await stopCopy()
 })
 
@@ -332,7 +355,6 @@ test('a link is opened as the file that it leads to', async () => {
   await there.shows(['link.txt', 'real.txt'])
   press('Home', 'Return')
   const { save } = await editor.started()
-  await window.sees(`link.txt is a link. What you save goes to ${folder}/real.txt`)
   save('mine')
   await becomes(() => textOf(`${folder}/real.txt`), 'mine')
   assert.ok(lstatSync(`${folder}/link.txt`).isSymbolicLink())
@@ -496,7 +518,7 @@ test('a window of its own asks about the save that locking would cost, and can b
   await other.vanishes('[role=alertdialog]')
 
   chmodSync(path, 0o644)
-  await other.click('button', 'Retry')
+  save('mine')
   await becomes(() => textOf(path), 'mine')
   await other.call('session_move_tab', { tabId, toWindowId: null })
   await modelHasWindows(window, 1)
@@ -522,8 +544,9 @@ test('after velith was killed, the next start tells where the copies of other pr
   ;({ window, there } = sides)
   await saveProgramFor(window, 'txt', editor)
   await openFiles(window)
-  const { copy } = await openInEditor('a.txt')
+  const { copy, save } = await openInEditor('a.txt')
   await window.kill()
+  save('mine')
   const next = await openWindow()
   t.after(next.close)
   await next.sees('velith ended while they had 1 file of a server open.')

@@ -51,6 +51,7 @@ export interface Commands {
   cache_try_restore_local_session: { args: {}; answer: LocalSessionRestoreResult }
   cache_try_restore_local_session_for_user: { args: { userId: string }; answer: LocalSessionRestoreResult }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
+  call_attention: { args: { title: string; body: string }; answer: null }
   close_detached_window: { args: {}; answer: null }
   cloud_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null; timeout?: number | null }; answer: ProxyResponse }
   create_detached_window: { args: { tabId: string; backgroundColor?: string | null }; answer: string }
@@ -217,7 +218,6 @@ export interface Commands {
   sftp_list_file_watchers: { args: { sessionId: string }; answer: ActiveWatcher[] }
   sftp_list_files_beside: { args: { watchId: string }; answer: string[] }
   sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
-  sftp_list_left_copies: { args: {}; answer: string[] }
   sftp_list_programs: { args: { remotePath: string }; answer: InstalledProgram[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
@@ -233,6 +233,7 @@ export interface Commands {
   sftp_retry_job: { args: { jobId: string }; answer: null }
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
   sftp_stop_file_watcher: { args: { watchId: string }; answer: null }
+  sftp_take_left_copies: { args: {}; answer: string[] }
   sftp_write_file: { args: { sessionId: string; path: string; content: string }; answer: null }
   sftp_write_watched_file: { args: { watchId: string; content: string }; answer: null }
   share_load_entry: { args: { input: LoadSharedInput }; answer: SshHostMetadata | EntryMetadata }
@@ -487,7 +488,7 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'session_log_choose_folder',
   'session_log_reset_folder',
   'settings_decrypt',
-  'sftp_list_left_copies',
+  'sftp_take_left_copies',
   'share_note_list',
   'share_open_received',
   'share_rewrap',

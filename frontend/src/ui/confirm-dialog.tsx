@@ -11,6 +11,7 @@ export function ConfirmDialog({
   action,
   cancel = 'Cancel',
   onConfirm,
+  onSave,
   onClose,
   takesPresses,
 }: {
@@ -20,6 +21,8 @@ export function ConfirmDialog({
   action: string
   cancel?: string
   onConfirm: () => Promise<unknown>
+  /** Offers to save first what would be lost. */
+  onSave?: (() => Promise<unknown>) | undefined
   onClose: () => void
   takesPresses?: () => boolean
 }) {
@@ -41,6 +44,11 @@ export function ConfirmDialog({
           <Button variant="destructive" busy={saving} onClick={() => handleSubmit(onConfirm)}>
             {action}
           </Button>
+          {onSave && (
+            <Button variant="primary" disabled={saving} onClick={() => handleSubmit(onSave)}>
+              Save
+            </Button>
+          )}
         </>
       }
     />

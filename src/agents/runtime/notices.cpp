@@ -1,6 +1,7 @@
 #include "agents/runtime/notices.h"
 
 #include "shell/notifications.h"
+#include "ui/attention.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
 #include "utils/text.h"
@@ -33,10 +34,6 @@ Notice notice_for(const ApprovalRequest& request) {
                     server)};
 }
 
-bool has_focus(const std::optional<shell::Window>& window) {
-    return window && window->report().value_or(shell::WindowReport()).isFocused;
-}
-
 } // namespace
 
 std::string shown_name(std::string_view name, std::string_view fallback) {
@@ -54,20 +51,13 @@ std::string shown_name(std::string_view name, std::string_view fallback) {
 }
 
 void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const ApprovalRequest& request) {
-    auto main = app.window("main");
-    if (main && !has_focus(main))
-        (void)main->request_attention();
-    // Only the main window shows questions. While it is closed, a user who looks at another window of velith
-    // needs the notification too.
-    const bool is_noticed = main && std::ranges::any_of(app.labels(), [&](const auto& label) {
-                                return has_focus(app.window(label));
-                            });
+    const bool is_missed = ui::mark_in_task_bar(app, "main"); // only the main window shows questions
     auto* desktop = app.state<shell::Notifications>();
     const auto table = table_.lock();
     if (table->owner != epoch)
         return;
     table->waiting.push_back({request.id, request.agentId, notice_for(request)});
-    if (!desktop || !desktop->is_available() || is_noticed || table->shown.contains(request.agentId))
+    if (!desktop || !desktop->is_available() || !is_missed || table->shown.contains(request.agentId))
         return;
     const auto id = table->last_id = table->last_id % INT32_MAX + 1;
     table->shown.emplace(request.agentId, id);

@@ -73,8 +73,8 @@ Result<std::vector<std::string>, Refusal> sftp_list_files_beside(FileWatcherMana
     return watchers.list_files_beside(watch_id);
 }
 
-Result<std::vector<std::string>, Refusal> sftp_list_left_copies(FileWatcherManager& watchers) {
-    return watchers.list_left();
+Result<std::vector<std::string>, Refusal> sftp_take_left_copies(FileWatcherManager& watchers) {
+    return watchers.take_left();
 }
 
 Result<void, Refusal> sftp_note_file_stamp(FileWatcherManager& watchers, const std::string& watch_id,
@@ -98,7 +98,7 @@ void register_watcher_commands(shell::Commands& commands) {
     commands.add("sftp_list_file_watchers", sftp_list_file_watchers);
     commands.add("sftp_get_file_watcher", sftp_get_file_watcher);
     commands.add("sftp_list_files_beside", sftp_list_files_beside);
-    commands.add("sftp_list_left_copies", sftp_list_left_copies);
+    commands.add("sftp_take_left_copies", sftp_take_left_copies);
     commands.add("sftp_stop_file_watcher", sftp_stop_file_watcher);
     commands.declare_event<FileWatcherChangedPayload>("sftp://file-watcher-changed");
     commands.declare_event<std::string>("sftp://file-watcher-stopped");

@@ -29,13 +29,26 @@ Result<void, IoError> write_copy(const fs::path& copy, ByteView content, int fla
     return close_written(std::move(file));
 }
 
-// Whether a program has made the file for itself: a lock, a swap file, a backup, or half of a save. Other
-// hidden files can be somebody's work, as ".env" is.
+constexpr std::string_view note_ending = ".velith-note";
+
+// Whether velith or a program has made the file for itself: a note, a lock, a swap file, a backup, or half of
+// a save. Other hidden files can be somebody's work, as ".env" is.
 bool is_of_program(std::string_view name) {
     const auto begins = [&](std::string_view with) { return name.starts_with(with); };
     const auto ends = [&](std::string_view with) { return name.ends_with(with); };
-    return begins("#") || ends("~") || begins(".#") || begins(".~lock.") || begins(".goutputstream-") ||
+    return ends(note_ending) || begins("#") || ends("~") || begins(".#") || begins(".~lock.") ||
+           begins(".goutputstream-") ||
            (begins(".") && (ends(".swp") || ends(".swo") || ends(".swx") || ends(".kate-swp")));
+}
+
+fs::path note_of(const fs::path& copy) {
+    return copy.parent_path() / fmt::format(".{}{}", copy.filename().native(), note_ending);
+}
+
+std::string state_of(const fs::path& copy) {
+    std::error_code missing;
+    const auto time = fs::last_write_time(copy, missing).time_since_epoch();
+    return fmt::format("{} {}", time.count(), fs::file_size(copy, missing));
 }
 
 bool is_beside(const fs::path& path, const fs::path& copy) {
@@ -98,11 +111,23 @@ Result<fs::path, IoError> create_edit_copy(const fs::path& session_folder, const
         cleanup_local_file(copy); // the runtime folder is memory, which half a file would go on filling
         return Fail(written.error());
     }
+    note_known(copy);
     return copy;
 }
 
 Result<void, IoError> rewrite_edit_copy(const fs::path& copy, ByteView content) {
-    return write_copy(copy, content, O_TRUNC);
+    TRY(write_copy(copy, content, O_TRUNC));
+    note_known(copy);
+    return {};
+}
+
+void note_known(const fs::path& copy) {
+    if (const auto noted = write_copy(note_of(copy), as_bytes(state_of(copy)), O_TRUNC); !noted)
+        log::warn("[FileWatcher] Could not note the state of a copy: {}", noted.error().text);
+}
+
+bool is_known(const fs::path& copy) {
+    return read_file(note_of(copy)) == state_of(copy);
 }
 
 std::vector<fs::path> files_beside(const fs::path& copy) {

@@ -29,6 +29,11 @@ Result<std::filesystem::path, IoError> create_edit_copy(const std::filesystem::p
 // Writes into the same file: a program that keeps it open must go on saving to the one that is watched.
 Result<void, IoError> rewrite_edit_copy(const std::filesystem::path& copy, ByteView content);
 
+// Notes that nobody needs to hear of the copy as it is: velith has written it, the server has it, or the user
+// was told. The note lies beside the copy, since velith may be killed.
+void note_known(const std::filesystem::path& copy);
+bool is_known(const std::filesystem::path& copy);
+
 // What was saved in the copy's folder under other names, as some programs do that have a format of their own.
 std::vector<std::filesystem::path> files_beside(const std::filesystem::path& copy);
 

@@ -216,8 +216,10 @@ std::function<void(const UploadEnd&)> FileWatcherManager::upload_begins(const Tr
         if (!end.is_whole)
             return;
         shared->saves.upload_completed(saves, changes);
-        if (time_of(copy) == written) // nobody has saved since, as far as the time tells
-            shared->table.lock()->unsent.erase(copy);
+        if (time_of(copy) != written) // somebody has saved since
+            return;
+        note_known(copy);
+        shared->table.lock()->unsent.erase(copy);
     };
 }
 
@@ -273,14 +275,17 @@ std::vector<std::string> FileWatcherManager::list_files_beside(const std::string
     return paths;
 }
 
-std::vector<std::string> FileWatcherManager::list_left() {
+std::vector<std::string> FileWatcherManager::take_left() {
     std::set<fs::path> own_folders;
     for (const auto& copy : shared_->table.lock()->copies)
         own_folders.insert(copy.parent_path());
     std::vector<std::string> paths;
-    for (const auto& copy : all_edit_copies())
-        if (!own_folders.contains(copy.parent_path()))
-            paths.push_back(text::to_utf8(copy.native()));
+    for (const auto& copy : all_edit_copies()) {
+        if (own_folders.contains(copy.parent_path()) || is_known(copy))
+            continue;
+        note_known(copy);
+        paths.push_back(text::to_utf8(copy.native()));
+    }
     return paths;
 }
 

@@ -71,8 +71,9 @@ class FileWatcherManager {
     std::optional<ActiveWatcher> get(const std::string& watch_id);
     // What the copy's program has saved under other names. Nobody uploads that.
     std::vector<std::string> list_files_beside(const std::string& watch_id);
-    // The copies of an earlier velith that was killed, or that kept them since their saves hadn't arrived.
-    std::vector<std::string> list_left();
+    // What was saved in copies of an earlier velith that was killed, or that kept them since their saves
+    // hadn't arrived. Each save is given once.
+    std::vector<std::string> take_left();
     std::size_t watcher_count();
 
     void stop_watch(const std::string& watch_id);

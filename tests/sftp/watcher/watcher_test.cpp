@@ -229,7 +229,7 @@ TEST_F(OwnEditor, KeepsItsCopyPrivate) {
     const auto copy_folder = fs::path(first.localPath).parent_path();
     EXPECT_EQ(copy_folder.parent_path(), path("run/velith-edit/s"));
     EXPECT_EQ(copy_folder.filename().native().size(), 32);
-    EXPECT_EQ(output_of("find " + path("run/velith-edit") + " -printf '%m '"), "700 700 700 600 ");
+    EXPECT_EQ(output_of("find " + path("run/velith-edit") + " -printf '%m '"), "700 700 700 600 600 ");
     EXPECT_EQ(call("sftp_list_file_watchers", R"("sessionId":"s")"), "[" + json::to_text(first) + "]");
 
     const Descriptor careless(::fcntl(orders_.get(), F_DUPFD, 50));
@@ -257,11 +257,20 @@ TEST_F(OwnEditor, KeepsWhatItSavesUnderAnotherName) {
     EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
 }
 
-TEST_F(OwnEditor, HasCopiesThatALaterRunFinds) {
+TEST_F(OwnEditor, HasSavesThatALaterRunFindsOnce) {
     put(".env", "first");
-    const auto copy = json::read<ActiveWatcher>(try_open("true", "s", ".env")).value().localPath;
-    EXPECT_EQ(call("sftp_list_left_copies", ""), "[]");
-    EXPECT_EQ(FileWatcherManager().list_left(), std::vector{copy});
+    open_ = json::read<ActiveWatcher>(try_open(path("editor"), "s", ".env")).value();
+    const auto found_later = [] { return FileWatcherManager().take_left(); };
+    EXPECT_TRUE(found_later().empty()) << "only velith has written the copy";
+    for (const auto* text : {"mine", "more"}) {
+        does(fmt::format(R"(printf {} >"$1")", text));
+        EXPECT_EQ(call("sftp_take_left_copies", ""), "[]") << "its own run has the save in hand";
+        EXPECT_EQ(found_later(), std::vector{open_.localPath});
+        EXPECT_TRUE(found_later().empty()) << "the user was told";
+    }
+    does(R"(printf sent >"$1")");
+    EXPECT_EQ(upload(), JobStatus::Completed);
+    EXPECT_TRUE(found_later().empty()) << "the server has it";
 }
 
 TEST_F(OwnEditor, SaysWhyItDoesNotOpen) {
@@ -341,7 +350,9 @@ TEST_F(OwnEditor, LeavesNothingButUnsentSavesWhenVelithEnds) {
     expect_heard("[sent][stopped][stopped]");
     open();
     does(R"(printf mine >"$1")");
-    const auto copies = [&] { return output_of("find " + path("run/velith-edit") + " -type f"); };
+    const auto copies = [&] {
+        return output_of("find " + path("run/velith-edit") + " -type f ! -name '*.velith-note'");
+    };
     watchers_.clean_up();
     EXPECT_EQ(copies(), open_.localPath + "\n");
 

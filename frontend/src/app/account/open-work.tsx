@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { reportFailure } from '@/ui/notices'
 
-import { unsavedFiles } from '@/features/editor/store'
-import { allCopies } from '@/features/programs/copies'
+import { saveAll, unsavedFiles, unsavedIds } from '@/features/editor/store'
+import { allCopies, savedBeside } from '@/features/programs/copies'
 import { useSessionStore } from '@/features/session/store'
 import { unfinishedCount, unfinishedElsewhere } from '@/features/transfers/store'
 import { closeOtherWindows } from '@/features/windows/close-others'
@@ -45,18 +45,22 @@ export function useClosingQuestion() {
       .then(keptWindow => keptWindow ?? closing.run(tabs))
       .catch(reportFailure(closing.failed))
   }
+  const ask = (closing: Closing) =>
+    questionFor(closing)
+      .then(question => (question ? setAsking({ ...closing, ...question }) : run(closing)))
+      .catch(reportFailure(closing.failed))
+  const unsaved = unsavedIds()
   return {
-    ask: (closing: Closing) =>
-      questionFor(closing)
-        .then(question => (question ? setAsking({ ...closing, ...question }) : run(closing)))
-        .catch(reportFailure(closing.failed)),
+    ask,
     dialog: asking && (
       <ConfirmDialog
         title={asking.title}
         description={asking.description}
         action={asking.action}
-        onClose={() => setAsking(undefined)}
+        // After a save the next question may be here already.
+        onClose={() => setAsking(now => (now === asking ? undefined : now))}
         onConfirm={() => run(asking)}
+        onSave={unsaved.length > 0 ? async () => (await saveAll(unsaved)) && ask(asking) : undefined}
       />
     ),
   }
@@ -73,7 +77,7 @@ async function questionFor({ warning = '', ...closing }: Closing) {
       files: unsavedFiles(),
       others: parkedUnsavedCount(),
     },
-    describeSaves(allCopies(), true),
+    describeSaves(allCopies(), { isLocking: true, beside: await savedBeside(allCopies()) }),
     describeWork(),
     warning,
   )

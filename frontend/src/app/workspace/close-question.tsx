@@ -3,7 +3,7 @@ import { create } from 'zustand'
 
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 
-import { savesUnderWayIn } from '@/features/editor/store'
+import { saveAll, savesUnderWayIn, unsavedIds } from '@/features/editor/store'
 import { useSessionStore } from '@/features/session/store'
 import type { Tab } from '@/features/session/types'
 
@@ -12,64 +12,73 @@ import { describePrograms, lossesOf } from './losses'
 interface Question {
   title: ReactNode
   description: string
-  close: () => void | Promise<void>
-  /** Runs when the dialog goes, also after `close`. */
-  onGone?: () => void
+  /** The editors whose changes would be lost. */
+  unsaved: readonly string[]
   /** Nobody has called for it, and somebody may be about to press where it appears. */
   isSudden?: boolean
 }
+
+/** After "saved" less may be lost, or nothing, so whoever has asked looks again. Nothing means to go on as before. */
+type Answer = 'close' | 'saved' | undefined
 
 /** In milliseconds. Nobody can have read a question sooner. */
 const readingTime = 1000
 let appearedAt = 0
 
-const useQuestion = create<{ question?: Question }>(() => ({}))
+interface Asked extends Question {
+  answer: (answer: Answer) => void
+}
 
-function show(question?: Question) {
+const useQuestion = create<{ question?: Asked }>(() => ({}))
+
+function show(question?: Asked) {
   const before = useQuestion.getState().question
-  before?.onGone?.()
+  before?.answer(undefined)
   appearedAt = performance.now()
   useQuestion.setState({ question: question && { isSudden: before !== undefined, ...question } })
 }
 
+export const askToClose = (question: Question) => new Promise<Answer>(answer => show({ ...question, answer }))
+
 /** Asks before it closes `what`, unless nothing would be lost. */
 export function askBeforeLoss(what: string, panes: readonly Tab[], close: () => void) {
   const saves = savesUnderWayIn(panes.map(({ id }) => id))
-  if (saves) void saves.then(() => isStillOpen(panes) && askNow(what, panes, close))
-  else askNow(what, panes, close)
+  if (saves) void saves.then(() => (isStillOpen(panes) ? askNow(what, panes, close) : undefined))
+  else void askNow(what, panes, close)
 }
 
 const isStillOpen = (panes: readonly Tab[]) =>
   panes.every(({ id }) => useSessionStore.getState().getTab(id) !== undefined)
 
-function askNow(what: string, panes: readonly Tab[], close: () => void) {
+async function askNow(what: string, panes: readonly Tab[], close: () => void) {
   const description = [describePrograms(panes), lossesOf(panes)].filter(Boolean).join(' ')
+  if (!description) return close()
   const title = (
     <>
       Close <bdi>{what}</bdi>?
     </>
   )
-  if (description) show({ title, description, close })
-  else close()
+  const answer = await askToClose({ title, description, unsaved: unsavedIds(panes.map(({ id }) => id)) })
+  if (answer === 'close') close()
+  if (answer === 'saved') askBeforeLoss(what, panes, close)
 }
-
-/** True when the answer is to close. */
-export const mayClose = (question: Pick<Question, 'title' | 'description' | 'isSudden'>) =>
-  new Promise<boolean>(answer =>
-    show({ ...question, close: () => answer(true), onGone: () => answer(false) }),
-  )
 
 export function CloseQuestion() {
   const { question } = useQuestion()
   if (!question) return null
+  const { title, description, unsaved, isSudden, answer } = question
   return (
     <ConfirmDialog
-      title={question.title}
-      description={question.description}
+      title={title}
+      description={description}
       action="Close anyway"
-      takesPresses={() => !question.isSudden || performance.now() - appearedAt > readingTime}
-      onConfirm={async () => question.close()}
-      onClose={() => show()}
+      takesPresses={() => !isSudden || performance.now() - appearedAt > readingTime}
+      onConfirm={async () => answer('close')}
+      onSave={
+        unsaved.length > 0 ? async () => answer((await saveAll(unsaved)) ? 'saved' : undefined) : undefined
+      }
+      // After a save the next question may be here already.
+      onClose={() => useQuestion.getState().question === question && show()}
     />
   )
 }

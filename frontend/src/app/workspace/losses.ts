@@ -2,7 +2,7 @@
 import { counted, listed } from '@/ui/words'
 
 import { getFile, type EditorFile } from '@/features/editor/store'
-import { copiesVia, isUnsent, type Copy } from '@/features/programs/copies'
+import { copiesVia, isUnsent, takeUntold, type Copy } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
@@ -78,11 +78,14 @@ export const describeWork = () =>
 
 /**
  * Names the files that were saved in other programs and aren't on the server, whose copies stay on this computer until
- * the vault is closed, and those that may still be open there.
+ * the vault is closed, and those that are likely to be saved there again. `beside` lists what was saved under other names.
  */
-export function describeSaves(copies: readonly Copy[], isLocking = false): string {
+export function describeSaves(
+  copies: readonly Copy[],
+  { isLocking = false, beside = [] }: { isLocking?: boolean; beside?: readonly string[] } = {},
+): string {
   const unsent = copies.filter(isUnsent)
-  const open = copies.filter(copy => !isUnsent(copy))
+  const open = takeUntold(copies)
   const namesOf = (copies: readonly Copy[]) => listed(copies.map(({ remotePath }) => nameOf(remotePath)))
   const fate = isLocking
     ? ' and will be lost'
@@ -90,9 +93,9 @@ export function describeSaves(copies: readonly Copy[], isLocking = false): strin
   return [
     unsent.length > 0 && `What you saved of ${namesOf(unsent)} is not on the server${fate}.`,
     open.length > 0 &&
-      `${namesOf(open)} may still be open in another program. What you save there later won't reach the server, and what you have saved there under other names ${
-        isLocking ? 'will be lost' : 'stays only until you log out'
-      }.`,
+      `${namesOf(open)} may still be open in another program. What you save there later won't reach the server.`,
+    beside.length > 0 &&
+      `What you saved there as ${listed(beside.map(nameOf))} ${isLocking ? 'will be lost' : 'stays only until you log out'}.`,
   ]
     .filter(Boolean)
     .join(' ')

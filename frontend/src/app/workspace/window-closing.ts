@@ -1,14 +1,14 @@
 // How a window asks before it closes. Locking or switching the account asks in the same words.
 import { isWindowOpen, mainWindow } from '@/bridge'
 
-import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/editor/store'
-import { allCopies, savesUnderWay, unsentCopies } from '@/features/programs/copies'
-import { bringForward } from '@/features/session/moving'
+import { savesUnderWayIn, unsavedFiles, unsavedIds, useFileEditorStore } from '@/features/editor/store'
+import { allCopies, savedBeside, savesUnderWay, unsentCopies } from '@/features/programs/copies'
+import { asMoved, bringForward, canLeave } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
 import { allQueued, isQueueing, unfinishedCount } from '@/features/transfers/store'
 import { parkedUnsavedCount } from '@/features/windows/hand-over'
 
-import { mayClose } from './close-question'
+import { askToClose } from './close-question'
 import { describe, describeSaves, describeWork, forwardCount, questionAbout, type Question } from './losses'
 
 const sessions = () => useSessionStore.getState()
@@ -38,14 +38,17 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
   const { currentWindowId: id, getTabs, getWindowSessionTabs } = sessions()
   const handsOver = id === null && !isLast
   if (handsOver) await allQueued(patience)
-  const stuck = getWindowSessionTabs(id).flatMap(({ sftpSessionId: id }) => (id && isQueueing(id) ? id : []))
+  const panes = getWindowSessionTabs(id)
+  const stuck = panes.flatMap(({ sftpSessionId: id }) => (id && isQueueing(id) ? id : []))
+  const goOn = panes.filter(pane => handsOver && canLeave(asMoved(pane)))
+  const copies = allCopies().filter(({ via }) => !goOn.some(({ sftpSessionId: id }) => id === via))
   const losses = describe(
     {
       transfers: handsOver ? stuck.reduce((sum, id) => sum + unfinishedCount(id), 0) : unfinishedCount(),
       files: unsavedFiles(),
       others: handsOver ? 0 : parkedUnsavedCount(),
     },
-    describeSaves(allCopies()),
+    describeSaves(copies, { beside: await savedBeside(copies) }),
     describeWork(),
   )
   const tabs = isLast ? getTabs() : getWindowSessionTabs(id)
@@ -62,18 +65,20 @@ export async function mayLoseUnsaved(): Promise<boolean> {
   await Promise.all([editorsSaved(), savesUnderWay()])
   const description = describe(
     { files: unsavedFiles(), others: parkedUnsavedCount() },
-    describeSaves(unsentCopies(), true),
+    describeSaves(unsentCopies(), { isLocking: true }),
   )
-  return !description || ask({ title: closing.question, description, isSudden: true })
+  if (!description) return true
+  const answer = await ask({ title: closing.question, description, isSudden: true })
+  return answer === 'saved' ? mayLoseUnsaved() : answer === 'close'
 }
 
 /** Brings the window forward to ask: it can be minimised, or lie behind others, when the desktop closes it. */
-async function ask(question: Question & { isSudden?: boolean }): Promise<boolean> {
+async function ask(question: Question & { isSudden?: boolean }) {
   if (!document.hasFocus())
     await bringForward(sessions().currentWindowId).catch(failure =>
       console.warn('[Windows] Not brought forward for its question:', failure),
     )
-  return mayClose(question)
+  return askToClose({ ...question, unsaved: unsavedIds() })
 }
 
 /**
@@ -85,7 +90,9 @@ export async function closeAfterQuestion(close: (isLast: boolean) => Promise<boo
   for (;;) {
     const asksForAll = await isLastWindow()
     const question = await questionAboutWindow(asksForAll)
-    if (question && !(await ask(question))) return false
+    const answer = question ? await ask(question) : 'close'
+    if (answer === 'saved') continue
+    if (answer !== 'close') return false
     const isClosed = await navigator.locks.request('velith.closing', async () => {
       const isLast = await isLastWindow()
       return isLast && !asksForAll ? undefined : close(isLast)

@@ -1,5 +1,4 @@
 import { callCommand } from '@/bridge'
-import { toast } from '@/ui/notices'
 
 import { accountSecret } from '../account/account-secret'
 import { requireAccount } from '../records/records'
@@ -39,5 +38,4 @@ export async function turnOff(userId: string) {
   requireAccount(userId, 'turning off the automatic backup')
   noteStatus(userId, status)
   startChecks(userId)
-  toast.success('Automatic backup is off', { description: 'The backups saved so far stay in their folder.' })
 }

@@ -8,7 +8,7 @@ import { DialogTitle, DialogWindow } from '@/ui/dialog'
 import { nameOf, parentOf } from '../sftp/paths'
 import { ChangedElsewhere } from './changed-elsewhere'
 import { Editor } from './editor'
-import { closeFile, localFileId, useFileEditorStore, type EditorFile } from './store'
+import { closeFile, localFileId, saveAll, useFileEditorStore, type EditorFile } from './store'
 
 /** Shows the file of this computer that is being edited. */
 export function LocalEditorDialog() {
@@ -49,6 +49,7 @@ function OpenFile({ file }: { file: EditorFile }) {
           description="Your changes will be lost."
           action="Close without saving"
           onConfirm={async () => closeFile(localFileId)}
+          onSave={async () => (await saveAll([localFileId])) && closeFile(localFileId)}
           onClose={() => setAsking(false)}
         />
       )}

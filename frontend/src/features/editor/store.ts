@@ -6,7 +6,6 @@ import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
 import { writeToCopies } from '../programs/copies'
-import { tellOfLink } from '../sftp/links'
 import { nameOf, parentOf } from '../sftp/paths'
 import { getSession, noteFailure, readAgain, useFileSessions } from '../sftp/store'
 import { sessionCommands } from '../session/commands'
@@ -48,6 +47,9 @@ export const getFile = (id: string): EditorFile | undefined => useFileEditorStor
 
 export const unsavedFiles = () => openFiles().flatMap(([, file]) => (file.isDirty ? file : []))
 
+/** The ids of the files with changes, among these or of this window. */
+export const unsavedIds = (among = openFiles().map(([id]) => id)) => among.filter(id => getFile(id)?.isDirty)
+
 /** Opens a tab for a file of a server, or shows the one that it has. */
 export function openFile({ sessionId, remotePath }: { sessionId: string; remotePath: string }) {
   const wanted = `${sessionId} ${remotePath}`
@@ -62,7 +64,6 @@ const opening = new Set<string>()
 
 async function showTab(sessionId: string, path: string) {
   const remotePath = await callCommand('sftp_resolve_link', { sessionId, path })
-  if (remotePath !== path) tellOfLink(path, remotePath)
   const session = getSession(sessionId)
   const { allowMixedTabs } = useSettingsStore.getState()
   const known = sessions()
@@ -214,6 +215,14 @@ export async function save(id: string, { overwrite = false } = {}) {
   } finally {
     savesToCome.delete(id)
   }
+}
+
+/** False if a text isn't saved. Its editor shows then, and says why. */
+export async function saveAll(ids: readonly string[]): Promise<boolean> {
+  await Promise.all(ids.map(id => save(id)))
+  const [unsaved] = unsavedIds([...ids])
+  if (unsaved && unsaved !== localFileId) await sessions().setActiveTab(unsaved)
+  return !unsaved
 }
 
 /** Gives nothing if somebody else has saved the file in the moment since: the next save then looks into it first. */

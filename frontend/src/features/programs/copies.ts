@@ -21,7 +21,6 @@ import { stampOf, type Stamp } from '../sftp/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
-import { tellOfLink } from '../sftp/links'
 import { askForRoot, noLongerRoot } from '../sftp/root-wish'
 import { askServer, bringBack, closeSession, dropSession, getSession, readAgain } from '../sftp/store'
 import { isFinished } from '../transfers/types'
@@ -64,6 +63,24 @@ export const unsentCopies = (sessionId?: string) =>
   allCopies().filter(copy => isUnsent(copy) && (!sessionId || copy.via === sessionId))
 
 export const copiesVia = (sessionId: string) => allCopies().filter(({ via }) => via === sessionId)
+
+const told = new WeakSet<object>()
+
+/**
+ * Of these copies the ones that their programs are likely to save again. Each save counts once: otherwise a program that
+ * hands its files to a window which is always open would have the person told of them at each closing.
+ */
+export function takeUntold(copies: readonly Copy[]) {
+  const untold = copies.filter(({ save }) => save?.state === 'saved' && !told.has(save))
+  for (const { save } of untold) told.add(save!)
+  return untold
+}
+
+/** What programs have saved beside these copies, such as a drawing in a format of their own. Nobody uploads that. */
+export const savedBeside = async (copies: readonly Copy[]) => {
+  const list = ({ watchId }: Copy) => callCommand('sftp_list_files_beside', { watchId }).catch(() => [])
+  return (await Promise.all(copies.map(list))).flat()
+}
 
 /** The ids of the notices that name files. They stay until they are read, or until the vault closes. */
 const notices = new Set<string | number>()
@@ -126,7 +143,6 @@ export async function openInProgram(via: string, remotePath: string, programPath
     )
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
-    if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
     const known = getCopy(watcher.watchId)
     // A copy with a save of its own was opened as it is, and a quick program may have saved already. Any other copy has
     // the server's text now.
@@ -237,7 +253,11 @@ function noteUnsent(
   }
   change(watchId, { save })
   notices.add(watchId)
-  toast.error(`Your save of ${nameOf(remotePath)} is not on the server`, {
+  const title = `Your save of ${nameOf(remotePath)} is not on the server`
+  callCommand('call_attention', { title, body: save.reason }).catch(failure =>
+    console.warn('[Programs] The desktop did not tell of a save:', failure),
+  )
+  toast.error(title, {
     id: watchId,
     description: save.reason,
     duration: Infinity,
@@ -260,10 +280,10 @@ function tellWhereItStays({ remotePath, localPath }: Copy) {
   notices.add(notice)
 }
 
-/** A program can save under another name, such as one with a format of its own. Nobody uploads that. */
-async function tellOfFilesBeside({ watchId, remotePath }: Copy) {
+async function tellOfFilesBeside(copy: Copy) {
+  const { watchId, remotePath } = copy
   const user = openUserId()
-  const paths = await callCommand('sftp_list_files_beside', { watchId }).catch(() => [])
+  const paths = await savedBeside([copy])
   if (paths.length === 0 || openUserId() !== user) return
   const id = `beside ${watchId}`
   notices.add(id)
@@ -279,7 +299,7 @@ async function tellOfFilesBeside({ watchId, remotePath }: Copy) {
  * account, so their names aren't told.
  */
 export async function tellOfLeftCopies() {
-  const paths = await callCommand('sftp_list_left_copies')
+  const paths = await callCommand('sftp_take_left_copies')
   if (paths.length === 0) return
   const folder = parentOf(parentOf(parentOf(paths[0]!)))
   const notice = toast.warning('Saves of other programs may be only on this computer', {
