@@ -220,6 +220,43 @@ Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pen
     return target && target->is_regular() ? status_from(*target) : own;
 }
 
+Result<void, AppError> require_bounds(const Place& entry, const std::string& root, std::size_t most_entries,
+                                      const Walk& walk) {
+    if (walk.entries() >= most_entries)
+        return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
+    if (is_too_long(entry))
+        return refusal("Folder download stopped: a path longer than {} bytes in {}", PATH_MAX, root);
+    if (walk.path_bytes() > most_path_bytes)
+        return refusal("Folder download stopped: too many long paths in {}", root);
+    return {};
+}
+
+Result<void, AppError> add_entries(SftpClient& sftp, Listing& listing, const std::string& root,
+                                   std::size_t most_entries, Walk& walk) {
+    for (auto& entry : listing.entries) {
+        TRY(require_bounds(entry, root, most_entries, walk));
+        const auto answer = inspect_remote(sftp, entry.path, std::move(listing.questions.front()));
+        const bool is_refused = !answer && answer.error().is_refusal();
+        auto inspected = step(answer, in_remote_walk, "Failed to inspect remote entry");
+        listing.questions.pop_front();
+        listing.ask_on(sftp);
+        if (is_refused) {
+            walk.leave_unread(std::move(entry), std::move(inspected.error()));
+            continue;
+        }
+        const auto status = TRY(std::move(inspected));
+        if (status.kind == Kind::folder && entry.depth > MAX_DOWNLOAD_DEPTH)
+            return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH, root);
+        if (status.kind == Kind::folder)
+            walk.add_folder(std::move(entry), status);
+        else if (status.kind == Kind::regular)
+            walk.add_file(std::move(entry), status.size);
+        else
+            walk.leave_out(entry, status.kind);
+    }
+    return {};
+}
+
 } // namespace
 
 LeftOut summary_of(const std::vector<FolderTree::Unsent>& left_out) {
@@ -295,34 +332,7 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
             walk.leave_unread(std::move(folder), std::move(listed.error()));
             continue;
         }
-        auto& listing = *listed;
-        for (auto& entry : listing.entries) {
-            if (walk.entries() >= most_entries)
-                return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
-            if (is_too_long(entry))
-                return refusal("Folder download stopped: a path longer than {} bytes in {}", PATH_MAX, root);
-            if (walk.path_bytes() > most_path_bytes)
-                return refusal("Folder download stopped: too many long paths in {}", root);
-            const auto answer = inspect_remote(sftp, entry.path, std::move(listing.questions.front()));
-            const bool is_refused = !answer && answer.error().is_refusal();
-            auto inspected = step(answer, in_remote_walk, "Failed to inspect remote entry");
-            listing.questions.pop_front();
-            listing.ask_on(sftp);
-            if (is_refused) {
-                walk.leave_unread(std::move(entry), std::move(inspected.error()));
-                continue;
-            }
-            const auto status = TRY(std::move(inspected));
-            if (status.kind == Kind::folder && entry.depth > MAX_DOWNLOAD_DEPTH)
-                return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH,
-                               root);
-            if (status.kind == Kind::folder)
-                walk.add_folder(std::move(entry), status);
-            else if (status.kind == Kind::regular)
-                walk.add_file(std::move(entry), status.size);
-            else
-                walk.leave_out(entry, status.kind);
-        }
+        TRY(add_entries(sftp, *listed, root, most_entries, walk));
     }
 }
 

@@ -44,6 +44,10 @@ try {
   await transfer(window, here, 'index.html')
   await focusIsOn(window, 'Keep both')
   await take(window, 'conflict', both)
+  writeFileSync(`${there.folder}/index.html`, 'changed')
+  await window.click('button', 'Overwrite')
+  await window.sees('It has changed again.')
+  await take(window, 'conflict-again', { themes: ['dark'] })
   await window.click('button', 'Skip')
   await transfer(window, here, 'notes.md')
   await transfer(window, here, 'linked')
@@ -54,7 +58,7 @@ try {
   await take(window, 'ended', both)
 
   await window.click('button', 'Cancel all')
-  await window.click('button', 'Clear, 1 failed')
+  await window.click('button', 'Clear')
   line.rate = { up: 6e6, down: 1e5 }
   await transfer(window, here, 'db.sql')
   await window.click('button', 'Pause')
