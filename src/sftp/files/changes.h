@@ -4,7 +4,7 @@
 #include "sftp/client/client.h"
 #include "sftp/types/mode_change.h"
 
-// Operations on one entry, by its path without links.
+// Operations on one entry.
 namespace velith::sftp {
 
 // Creates an empty file, and fails if the name is taken.

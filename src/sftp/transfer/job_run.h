@@ -53,7 +53,7 @@ struct JobRun {
     std::optional<FileStatus> read_back; // of a save: the server's file when it was last found to be equal
     std::string digest;                  // of its content then
     std::shared_ptr<SftpClient> sftp;
-    std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one that refuses links
+    std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one of for_one_work()
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run
     bool has_old_status = false;                // the last status came from `asked_ahead`
     bool found_nothing_before = false;          // there was no file at the destination, and may be one by now
