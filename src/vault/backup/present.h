@@ -48,8 +48,8 @@ class Present {
     std::unordered_set<std::string> ids_;
     std::vector<PresentFolder> folders_;
     Likenesses entries_;
-    std::unordered_map<std::string, std::string>
-        own_; // the ids of the user's own entries by their whole likeness
+    // The ids of the user's own entries, by their whole likeness.
+    std::unordered_map<std::string, std::string> own_;
 };
 
 } // namespace velith::vault::backup
