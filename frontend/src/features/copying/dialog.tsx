@@ -24,7 +24,7 @@ import { planCopy, type Plan, type Wish } from './plan'
 import { otherVaults, whyNotInto, type Vault } from './rights'
 import { runCopy } from './run'
 import { askToCopy, type Asked } from './store'
-import { amountOf, countOf } from './words'
+import { amountOf, outcomeOf } from './words'
 
 const close = () => askToCopy(undefined)
 
@@ -63,11 +63,7 @@ export default function CopyDialog({
     handleSubmit(async () => {
       try {
         const { entries, newIds } = await runCopy(plan)
-        const isOne = countOf(entries) === 1
-        const outcome = useSyncStatus.getState().failure
-          ? `${isOne ? 'goes' : 'go'} to ${vaultName(to)} once you are online`
-          : `${isOne ? 'is' : 'are'} in ${vaultName(to)} now`
-        toast.success(`${amountOf(entries)} ${outcome}`, {
+        toast.success(outcomeOf(entries, to, Boolean(useSyncStatus.getState().failure)), {
           action: {
             label: 'Show',
             onClick: () =>

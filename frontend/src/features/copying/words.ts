@@ -27,6 +27,14 @@ export function amountOf(entries: readonly PlannedEntry[]): string {
   return listed(amounts.length > 0 ? amounts : [counted(entries.length, 'folder')])
 }
 
+/** What is told of entries that have gone to that vault. */
+export function outcomeOf(entries: readonly PlannedEntry[], to: Vault, isOffline: boolean): string {
+  const isOne = countOf(entries) === 1
+  return isOffline
+    ? `${amountOf(entries)} ${isOne ? 'goes' : 'go'} to ${vaultName(to)} once you are online`
+    : `${amountOf(entries)} ${isOne ? 'is' : 'are'} in ${vaultName(to)} now`
+}
+
 /** The ids of the team's members, invited people included. Undefined while they aren't known. */
 export function membersOf(teamId: string): ReadonlySet<string> | undefined {
   const chain = memberOf(useTeamDetails.getState().chains, teamId)
