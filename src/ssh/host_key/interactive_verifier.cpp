@@ -1,6 +1,5 @@
 #include "ssh/host_key/interactive_verifier.h"
 
-#include "hosts/known_hosts/endpoint.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
@@ -72,14 +71,14 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
                                                                const Judgement& judgement) {
     const auto& [host, key, identity] = presented;
     TRY(access_.ensure_owner());
-    const auto endpoint = known_hosts::endpoint(host.hostname, host.port);
+    const auto place = host.place();
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
         if (judgement.decision == Decision::ask)
-            known.confirm(endpoint, key.fingerprint, host.way, host.team_id);
+            known.confirm(place, key.fingerprint);
         else // what the user has confirmed for another connection meanwhile stays
-            known.note(endpoint, key.fingerprint, host.way);
+            known.note(place, key.fingerprint);
         if (identity)
-            known.approve({host.host_id, *identity, endpoint, key.fingerprint});
+            known.approve({host.host_id, *identity, place.endpoint, key.fingerprint});
         return true;
     });
     if (!updated && updated.error().account_changed)

@@ -2,7 +2,6 @@
 
 #include "hosts/known_hosts/endpoint.h"
 #include "ssh/connection/tcp_dialer.h"
-#include "utils/json.h"
 #include "utils/random.h"
 #include "utils/tasks.h"
 
@@ -40,12 +39,11 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
     }
 }
 
-// As JSON, so that no host's address can look like those of two.
-std::string way_through(std::span<const Hop> jump_hosts) {
+std::vector<std::string> way_through(std::span<const Hop> jump_hosts) {
     std::vector<std::string> endpoints;
     for (const auto& [login, host] : jump_hosts)
         endpoints.push_back(known_hosts::endpoint(host.hostname, host.port));
-    return endpoints.empty() ? "" : json::to_text(endpoints);
+    return endpoints;
 }
 
 } // namespace

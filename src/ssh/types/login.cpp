@@ -1,5 +1,7 @@
 #include "ssh/types/login.h"
 
+#include "hosts/known_hosts/endpoint.h"
+
 namespace velith::ssh {
 
 HostKeyContext HostKeyContext::for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
@@ -18,6 +20,10 @@ HostKeyContext HostKeyContext::for_host(const std::string& host_id, const hosts:
         .hop = hop,
         .team_id = host.teamId,
     };
+}
+
+known_hosts::Place HostKeyContext::place() const {
+    return {known_hosts::endpoint(hostname, port), way, team_id};
 }
 
 } // namespace velith::ssh

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "hosts/known_hosts/known_hosts.h"
 #include "hosts/types.h"
 #include "ssh/types/events.h"
 #include "ssh_keys/key.h"
@@ -59,11 +60,12 @@ struct HostKeyContext {
     std::optional<std::string> synced_fingerprint; // that came with the host's record
     bool sends_password = false;
     std::optional<HopPosition> hop;          // nothing for the target
-    std::string way = {};                    // through which jump hosts it is reached; empty without any
+    std::vector<std::string> way = {};       // the endpoints of the jump hosts through which it is reached
     std::optional<std::string> team_id = {}; // nothing for one's own host
 
     static HostKeyContext for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
                                    const AuthMethodParams& method, std::optional<HopPosition> hop = {});
+    known_hosts::Place place() const;
 };
 
 // Asked once for each hop, after the handshake and before any sign-in. An error is the text for the user.

@@ -35,12 +35,12 @@ const KnownHosts known{
 
 TEST(KnownHostsRecord, AnswersByEndpoint) {
     EXPECT_EQ(endpoint(" Web\t", 22), "web:22");
-    EXPECT_EQ(known.expected_fingerprint("web:22", "SHA256:synced"), "SHA256:a");
-    EXPECT_EQ(known.expected_fingerprint("db:22", "SHA256:synced"), "SHA256:synced");
-    EXPECT_TRUE(known.is_confirmed("web:22", "SHA256:a"));
-    EXPECT_FALSE(known.is_confirmed("web:22", "SHA256:b"));
-    EXPECT_FALSE(known.is_confirmed("web:2222", "SHA256:b"));
-    EXPECT_FALSE(known.is_confirmed("db:22", "SHA256:a"));
+    EXPECT_EQ(known.noted({"web:22"}), "SHA256:a");
+    EXPECT_EQ(known.noted({"db:22"}), std::nullopt);
+    EXPECT_TRUE(known.is_confirmed({"web:22"}, "SHA256:a"));
+    EXPECT_FALSE(known.is_confirmed({"web:22"}, "SHA256:b"));
+    EXPECT_FALSE(known.is_confirmed({"web:2222"}, "SHA256:b"));
+    EXPECT_FALSE(known.is_confirmed({"db:22"}, "SHA256:a"));
     using enum CredentialCheck;
     EXPECT_EQ(known.check_credential("h1", "i1", "web:22", "SHA256:a"), approved);
     EXPECT_EQ(known.check_credential("h1", "i1", "web:22", "SHA256:b"), other_fingerprint);
@@ -106,6 +106,23 @@ TEST_F(KnownHostsStore, KnowsTheTypedLoginsThatEarlierVersionsApproved) {
     }));
     EXPECT_EQ(access().current().value().check_credential("h1", "once:h1", "web:22", "SHA256:a"),
               CredentialCheck::approved);
+}
+
+// Nobody is to be asked about all hosts behind a jump host after an update.
+TEST_F(KnownHostsStore, KnowsTheKeysFromWhenAnAddressHadOneForAllWays) {
+    const auto root = cache::encryption::get_device_keys(device_keys_).value()->known_hosts_root;
+    const crypto::SealedFiles files(root, "velith-known-hosts-seal-v1", "known_hosts", 1);
+    const auto written = files.save(
+        file_, "velith-known-hosts|v1|user:u1",
+        JsonText{WipedString(R"({"pins":{"web:22":{"fingerprint":"SHA256:a","confirmed":true}},)"
+                             R"("approvals":[{"hostId":"h1","identityId":"i1","endpoint":"web:22",)"
+                             R"("fingerprint":"SHA256:a"}]})")});
+    ASSERT_TRUE(written);
+    const auto hosts = access().current().value();
+    for (const auto& team : {std::optional<std::string>(), {"t1"}})
+        for (const auto& way : {std::vector<std::string>(), {"gate:22"}})
+            EXPECT_TRUE(hosts.is_confirmed({"web:22", way, team}, "SHA256:a"));
+    EXPECT_EQ(hosts.check_credential("h1", "i1", "web:22", "SHA256:a"), CredentialCheck::approved);
 }
 
 TEST_F(KnownHostsStore, LosesNoChangeOfManyAtOnce) {

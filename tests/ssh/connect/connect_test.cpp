@@ -114,7 +114,8 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
                            ->current()
                            .value();
     const auto at = [&](int i) { return fmt::format("127.0.0.1:{}", servers[i].port()); };
-    EXPECT_TRUE(known.pins_by_way.at(json::to_text(std::vector{at(0), at(1)})).contains(at(2)));
+    EXPECT_TRUE(known.noted({at(2), {at(0), at(1)}}));
+    EXPECT_FALSE(known.noted({at(2)}));
     ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("echo $((6 * 7))\n")));
     EXPECT_TRUE(prints("42"));
     const WrittenLog log;

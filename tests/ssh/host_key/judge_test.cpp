@@ -82,73 +82,83 @@ TEST(Judge, TrustsNoKeyThatNobodyHasConfirmedInPlaceOfTheOneInTheRecord) {
     EXPECT_EQ(judge(known, host, {}, {}, shown).decision, Decision::trust);
 }
 
-// A teammate's host can have the address of another host behind their jump host, and get the user to confirm
-// any key there. The other host's record tells what that one had.
-TEST(Judge, TakesNoKeyOfATeamsHostInPlaceOfTheOneInARecordOutsideThatTeam) {
+// A teammate's host can have the address of another host, behind their jump host, and get the user to confirm
+// any key there.
+TEST(Judge, TakesAKeyOnlyWhereItWasConfirmed) {
     using Team = std::optional<std::string>;
-    const std::string direct, gate = "gate", changed = R"(ask "changed")";
+    using Way = std::vector<std::string>;
+    const Way direct, gate{"gate:22"};
     const Team own, mallorys = "t1", others = "t2";
 
     const struct {
-        const std::string& confirmed_way;
+        const Way& confirmed_way;
         const Team& confirmed_for;
-        const std::string& way;
+        const Way& way;
         const Team& team;
-        std::string decision;
+        bool counts;
     } rows[] = {
-        {gate, mallorys, gate, own, changed},     {gate, mallorys, gate, others, changed},
-        {direct, mallorys, gate, own, changed},   {gate, mallorys, direct, own, changed},
-        {direct, mallorys, direct, own, "trust"}, {gate, mallorys, gate, mallorys, "trust"},
-        {gate, own, gate, own, "trust"},          {gate, own, gate, others, "trust"},
-        {direct, own, gate, own, "trust"},
+        {gate, mallorys, gate, own, false},
+        {gate, mallorys, gate, others, false},
+        {direct, mallorys, gate, own, false},
+        {gate, mallorys, direct, own, false},
+        {direct, mallorys, direct, own, false},
+        {gate, mallorys, gate, mallorys, true},
+        {gate, own, gate, own, true},
+        {gate, own, gate, others, true},
+        {direct, own, gate, own, true},
+        {direct, own, gate, others, true},
+        {direct, mallorys, gate, mallorys, true},
+        {gate, own, direct, own, false},
     };
 
-    for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
-        const auto& [confirmed_way, confirmed_for, way, team, decision] = row;
-        const HostKeyContext host{.hostname = "web",
-                                  .synced_fingerprint = "SHA256:old",
-                                  .sends_password = true,
-                                  .way = way,
-                                  .team_id = team};
-        known_hosts::KnownHosts known;
-        const auto decides = [&] { return text_of(judge(known, host, {}, {}, shown)); };
-        known.confirm("web:22", shown, confirmed_way, confirmed_for);
-        EXPECT_EQ(decides(), decision);
-        known.confirm("web:22", shown, confirmed_way, mallorys);
-        EXPECT_EQ(decides(), decision) << "a teammate's host takes nothing back";
-        known.confirm("web:22", shown, way, team);
-        EXPECT_EQ(decides(), "trust") << "asked again after the answer";
-        known.confirm("web:22", shown, way, "t3");
-        EXPECT_EQ(decides(), "trust") << "asked again after the answer about another team's host";
-    }
+    for (const auto& row : rows)
+        for (const auto& recorded : {std::optional<std::string>("SHA256:old"), {}}) {
+            SCOPED_TRACE(testing::Message() << &row - rows << (recorded ? " recorded" : ""));
+            const auto& [confirmed_way, confirmed_for, way, team, counts] = row;
+            const HostKeyContext host{.hostname = "web",
+                                      .synced_fingerprint = recorded,
+                                      .sends_password = true,
+                                      .way = way,
+                                      .team_id = team};
+            known_hosts::KnownHosts known;
+            const auto decides = [&] { return text_of(judge(known, host, {}, {}, shown)); };
+            known.confirm({"web:22", confirmed_way, confirmed_for}, shown);
+            EXPECT_EQ(decides(), counts ? "trust" : recorded ? R"(ask "changed")" : R"(ask "firstUse")");
+            known.confirm(host.place(), shown);
+            EXPECT_EQ(decides(), "trust") << "asked again after the answer";
+            known.confirm({"web:22", way, "t3"}, "SHA256:other");
+            EXPECT_EQ(decides(), "trust") << "asked again after the answer about another team's host";
+        }
 }
 
 // Many networks have a machine at 192.168.1.1. If they shared one key, each would seem to have a new one
 // whenever another was visited before, until nobody heeds the warning.
 TEST(Judge, KnowsAnAddressBehindOtherJumpHostsAsAnotherMachine) {
     known_hosts::KnownHosts known;
-    const auto decides = [&](const std::string& way, std::string_view fingerprint) {
+    const std::vector<std::string> direct, gate_a{"a:22"}, gate_b{"b:22"};
+    const std::string endpoint = "192.168.1.1:22", first_use = R"(ask "firstUse")",
+                      changed = R"(ask "changed")";
+    const auto decides = [&](const std::vector<std::string>& way, std::string_view fingerprint) {
         const HostKeyContext host{.hostname = "192.168.1.1", .sends_password = true, .way = way};
         return text_of(judge(known, host, {}, {}, fingerprint));
     };
-    known.confirm("192.168.1.1:22", "SHA256:a", "gate a", {});
-    EXPECT_EQ(decides("gate b", "SHA256:a"), "trust");
-    EXPECT_EQ(decides("gate b", "SHA256:b"), R"(ask "changed")") << "whoever changes the way changes no key";
-    known.confirm("192.168.1.1:22", "SHA256:b", "gate b", {});
-    EXPECT_EQ(decides("gate a", "SHA256:a"), "trust");
-    EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
-    EXPECT_EQ(decides("gate a", "SHA256:b"), R"(ask "changed")");
-    EXPECT_EQ(decides("", "SHA256:b"), R"(ask "changed")") << "a jump host's owner could pose as any machine";
-    known.confirm("192.168.1.1:22", "SHA256:c", "", {});
-    EXPECT_EQ(decides("", "SHA256:c"), "trust");
-    EXPECT_EQ(decides("gate b", "SHA256:b"), "trust");
+    known.confirm({endpoint, gate_a}, "SHA256:a");
+    EXPECT_EQ(decides(gate_b, "SHA256:a"), first_use);
+    EXPECT_EQ(decides(gate_b, "SHA256:b"), first_use);
+    known.confirm({endpoint, gate_b}, "SHA256:b");
+    EXPECT_EQ(decides(gate_a, "SHA256:a"), "trust");
+    EXPECT_EQ(decides(gate_b, "SHA256:b"), "trust");
+    EXPECT_EQ(decides(gate_a, "SHA256:b"), changed);
+    EXPECT_EQ(decides(direct, "SHA256:b"), first_use) << "a jump host's owner could pose as any machine";
+    known.confirm({endpoint}, "SHA256:c");
+    EXPECT_EQ(decides(direct, "SHA256:c"), "trust");
+    EXPECT_EQ(decides(gate_b, "SHA256:b"), "trust");
     EXPECT_TRUE(known.forget("192.168.1.1", 22));
     EXPECT_EQ(known, known_hosts::KnownHosts());
 
-    known.note("192.168.1.1:22", "SHA256:c", "");
-    known.confirm("192.168.1.1:22", "SHA256:b", "gate b", {});
-    EXPECT_EQ(decides("", "SHA256:b"), R"(ask "changed")") << "nor one that was saved without a question";
+    known.note({endpoint}, "SHA256:c");
+    known.confirm({endpoint, gate_b}, "SHA256:b");
+    EXPECT_EQ(decides(direct, "SHA256:b"), changed) << "nor one that was saved without a question";
 }
 
 TEST(Judge, ReadsThePolicyFromItsSetting) {

@@ -128,18 +128,23 @@ TEST_F(Verifier, WarnsOfAChangedKey) {
     EXPECT_EQ(take_events().back(), "ssh-fingerprint-updated-" + trusted_);
 }
 
-// Otherwise a new device would know nothing of this host's key.
 TEST_F(Verifier, RecordsAKeyThatWasKnownFromAnotherHostOfTheAddress) {
-    ASSERT_TRUE(access().update([](KnownHosts& hosts) {
-        hosts.confirm("web:2222", shown, "", "t1");
-        return true;
-    }));
-    hosts_.lock()->find("h1")->teamId = "t1";
+    hosts_.lock()->find("h1")->teamId = host_.team_id = "t1";
+    EXPECT_EQ(verify(), "trusted");
+    take_events();
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events(), std::vector<std::string>()) << "each member would write the team's record";
+
+    load_host({});
+    host_.team_id.reset();
+    EXPECT_EQ(verify(), "trusted");
+    EXPECT_EQ(take_events(),
+              (std::vector{question("firstUse", "null", "null"), "ssh-fingerprint-saved-" + trusted_}))
+        << "a key that was confirmed for a teammate's host counts for one's own";
     load_host({});
     EXPECT_EQ(verify(), "trusted");
-    EXPECT_EQ(take_events(), std::vector{"ssh-fingerprint-updated-" + trusted_});
+    EXPECT_EQ(take_events(), std::vector{"ssh-fingerprint-updated-" + trusted_})
+        << "a new device would know nothing of this host's key";
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events(), std::vector<std::string>());
 }
@@ -161,7 +166,7 @@ TEST_F(Verifier, SavesAndRefusesWithoutAQuestion) {
     EXPECT_EQ(take_events(), std::vector<std::string>());
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events(), std::vector{"ssh-fingerprint-saved-" + trusted_});
-    EXPECT_FALSE(known().is_confirmed("web:2222", shown));
+    EXPECT_FALSE(known().is_confirmed({"web:2222"}, shown));
 
     UnattendedVerifier unattended(access(), {}, {});
     EXPECT_TRUE(unattended(host_, key_line, {}));
