@@ -138,6 +138,7 @@ test('text that only root may write is saved after the connection was lost', asy
   editor = await detachedPageOf(main, 'secret')
   await editor.click('button', 'Open as root')
   await answer(editor, 'Password', 'secret')
+  await editor.click('button', 'Trust and connect')
   await inEditor(editor)
   await editor.sees('root')
   await main.find('button', 'Elevated')

@@ -48,6 +48,27 @@ async function fromMenu(pane, name, item) {
   await chooseItem(window, item)
 }
 
+test("after a login by key, sudo's password waits until the server's key is trusted", async () => {
+  await there.hasKeys()
+  press('F9')
+  await focusIsOn(window, 'Password')
+  enter('secret')
+  await window.sees('Trust this server?')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await there.hasKeys()
+  await isStandard()
+
+  press('F9')
+  await focusIsOn(window, 'Password')
+  enter('secret')
+  await window.click('button', 'Trust and connect')
+  await isRoot()
+  await there.hasKeys()
+  press('F9')
+  await isStandard()
+})
+
 test("without a mouse: become root, edit root's file here and in another program, give root back, unpack", async () => {
   const folder = await there.show(
     { 'site/index.html': 'hello', 'site/img/logo.png': '' },

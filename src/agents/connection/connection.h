@@ -47,6 +47,8 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
     ssh::SshConnection& ssh() const { return *connection_.host; }
 
+    const ssh::HostKeyContext& key_context() const { return connection_.key_context; }
+
     bool has_team_among(const std::set<std::string>& team_ids) const;
     bool is_reusable(std::uint64_t epoch) const;
 

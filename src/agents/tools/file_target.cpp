@@ -2,6 +2,7 @@
 
 #include "agents/policy/visible_text.h"
 #include "agents/runtime/asking.h"
+#include "cache/files/device_cache.h"
 #include "sftp/elevation/start_sftp.h"
 #include "utils/log.h"
 
@@ -44,6 +45,21 @@ Result<SecureString, std::string> ask_for_password(const Mandate& mandate, Activ
     return std::move(*password);
 }
 
+// A login by key may have led here without a question about the host's key.
+Result<void, std::string> require_confirmed_key(const Mandate& mandate, const AgentConnection& connection) {
+    const auto& app = mandate.runtime.app();
+    auto& device = *app.state<cache::DeviceCache>();
+    const ssh::UnattendedVerifier verify(TRY(ssh::known_hosts::KnownHostsAccess::for_connection(
+                                             *app.state<key_manager::KeyManagerState>(), device.keys,
+                                             device.folder, mandate.agent.owner_epoch)),
+                                         {}, ssh::HostKeyPolicy::from_settings(app));
+    auto host = connection.key_context();
+    host.sends_password = true;
+    if (!verify(host, connection.ssh().server_key(), mandate.stop))
+        return Fail("Switch to root once in its files in velith, which confirms its host key.");
+    return {};
+}
+
 Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKind kind,
                                              AgentConnection& connection) {
     // The rights may have changed while this call waited for another that asked the user for the password.
@@ -68,6 +84,7 @@ Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKin
         if (!asks)
             return Fail(opened.error().user_message());
         password.reset();
+        TRY(require_confirmed_key(mandate, connection));
         password = TRY(ask_for_password(mandate, kind, connection.username, refused > 0));
     }
 }

@@ -52,12 +52,18 @@ Result<void, std::string> sftp_set_current_directory(SftpSessionManager& session
                   "Failed to set current directory");
 }
 
-Result<elevation::SftpElevationOutcome, Refusal> sftp_enable_elevation(SftpSessionManager& sessions,
+Result<elevation::SftpElevationOutcome, Refusal> sftp_enable_elevation(const shell::App& app,
+                                                                       SftpSessionManager& sessions,
                                                                        const std::string& session_id,
                                                                        std::optional<SecureString> password) {
     log::info("[SFTP] Command: sftp_enable_elevation for session {} ({})", session_id,
               password ? "with a password" : "without a password");
-    return reworded(enable_elevation(sessions, session_id, std::move(password)), [&](const AppError& error) {
+    const auto elevate = [&]() -> Result<elevation::SftpElevationOutcome, AppError> {
+        if (password)
+            TRY(confirm_host_key(app, sessions, session_id));
+        return enable_elevation(sessions, session_id, std::move(password));
+    };
+    return reworded(elevate(), [&](const AppError& error) {
         log::error("[SFTP] Command: sftp_enable_elevation failed for session {}: {}", session_id,
                    error.display());
         return Refusal(elevation::elevation_message(error));

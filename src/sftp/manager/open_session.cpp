@@ -1,6 +1,7 @@
 #include "sftp/manager/open_session.h"
 
 #include "cache/files/device_cache.h"
+#include "hosts/known_hosts/endpoint.h"
 #include "sftp/elevation/run_script.h"
 #include "sftp/manager/route_auth.h"
 #include "ssh/connection/expired_password.h"
@@ -40,7 +41,6 @@ struct Connected {
     ssh::ConnectionParams params;
     FileServer server;
     ssh::jump::ParsedKeys parsed_keys;
-    std::vector<std::string> jump_addresses;
 };
 
 AppError connection_failed(std::string text) {
@@ -71,7 +71,7 @@ Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, c
 std::vector<std::string> jump_addresses(const ssh::jump::Route& route) {
     std::vector<std::string> addresses;
     for (const auto& [id, host] : route)
-        addresses.push_back(fmt::format("{}:{}", host.host, host.port));
+        addresses.push_back(ssh::known_hosts::endpoint(host.host, host.port));
     return addresses;
 }
 
@@ -82,7 +82,7 @@ Result<void, AppError> require_same_way(SftpSessionManager& sessions, const Sftp
     if (!input.continues)
         return {};
     const auto before = sessions.get_session(*input.continues); // a closed session has nothing to take over
-    if (!before || (*before)->jump_addresses == jump_addresses(destination.route))
+    if (!before || (*before)->key_context.way == jump_addresses(destination.route))
         return {};
     return Fail(AppError::InvalidInput(
         fmt::format("{} is reached through other jump hosts now, where its address can mean another machine. "
@@ -195,8 +195,7 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
     }
     if (server->parsed_key && login.key_entry_id)
         parsed_keys.emplace_back(*login.key_entry_id, std::move(*server->parsed_key));
-    return Connected{std::move(connection), login.params, std::move(*server), std::move(parsed_keys),
-                     jump_addresses(route)};
+    return Connected{std::move(connection), login.params, std::move(*server), std::move(parsed_keys)};
 }
 
 // Tells whether the user or a change of account has cancelled the attempt. After a change the host manager
@@ -264,7 +263,7 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
     auto connected = connect(app, sessions, epoch, input, attempt);
     if (!attempt.complete())
         return Fail(why_cancelled(app, epoch));
-    auto [connection, params, server, parsed_keys, jump_addresses] = TRY(std::move(connected));
+    auto [connection, params, server, parsed_keys] = TRY(std::move(connected));
 
     hand_over(*app.state<vault::VaultManagerState>()->lock(), epoch, std::move(parsed_keys));
     log::info("[SFTP] {}: SFTP connected, remote home: {}", caller, server.home);
@@ -277,9 +276,9 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
         .port = params.port,
         .privilegeMode = detect_initial_privilege_mode(*connection.host, params.username),
     };
-    auto session =
-        std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
-                                            std::move(connection.jump_hosts), std::move(jump_addresses));
+    auto session = std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
+                                                       std::move(connection.jump_hosts),
+                                                       std::move(connection.key_context));
     if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
         return Fail(AppError::InvalidInput(stored.error()));
     announce_loss(app, info.sessionId, std::move(connection.host));

@@ -8,10 +8,9 @@ namespace velith::sftp {
 
 StoredSftpSession::StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
                                      std::shared_ptr<ssh::SshConnection> ssh, ssh::jump::JumpChain jump_chain,
-                                     std::vector<std::string> jump_addresses)
-    : jump_addresses(std::move(jump_addresses)),
-      root_login(info.privilegeMode == SftpPrivilegeMode::Elevated), sftp(std::move(sftp)),
-      ssh(std::move(ssh)), current_dir(Rank::sftp_session, info.remoteHome),
+                                     ssh::HostKeyContext key_context)
+    : key_context(std::move(key_context)), root_login(info.privilegeMode == SftpPrivilegeMode::Elevated),
+      sftp(std::move(sftp)), ssh(std::move(ssh)), current_dir(Rank::sftp_session, info.remoteHome),
       info(Rank::sftp_session, std::move(info)), jump_chain_(std::move(jump_chain)) {
     if (root_login)
         this->sftp->guard_paths(0);
@@ -41,7 +40,7 @@ void StoredSftpSession::tell_of_server(SftpClient& client) {
     const SftpSessionInfo described = *info.lock();
     // Behind other jump hosts the same address can be another machine.
     client.set_server(
-        fmt::format("{}:{} {}", described.hostname, described.port, fmt::join(jump_addresses, " ")));
+        fmt::format("{}:{} {}", described.hostname, described.port, fmt::join(key_context.way, " ")));
     if (ssh)
         client.set_last_heard([ssh = ssh] { return ssh->last_heard(); });
 }

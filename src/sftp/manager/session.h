@@ -5,6 +5,7 @@
 #include "sftp/types/root_kind.h"
 #include "sftp/types/session.h"
 #include "ssh/jump/chain.h"
+#include "ssh/types/login.h"
 #include "utils/guarded.h"
 
 namespace velith::sftp {
@@ -23,7 +24,7 @@ class StoredSftpSession {
     // stream.
     StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
                       std::shared_ptr<ssh::SshConnection> ssh = nullptr, ssh::jump::JumpChain jump_chain = {},
-                      std::vector<std::string> jump_addresses = {});
+                      ssh::HostKeyContext key_context = {});
 
     // The client that file operations must use: root's, while the session is elevated.
     std::shared_ptr<SftpClient> active_sftp();
@@ -39,7 +40,7 @@ class StoredSftpSession {
     // route.
     void hang_up(const std::string& description);
 
-    const std::vector<std::string> jump_addresses; // in the order in which the jump hosts are passed
+    const ssh::HostKeyContext key_context;
     const bool root_login;
     const std::shared_ptr<SftpClient> sftp;
     const std::shared_ptr<ssh::SshConnection> ssh;

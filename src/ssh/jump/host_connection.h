@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ssh/jump/chain.h"
+#include "ssh/types/login.h"
 
 namespace velith::ssh::jump {
 
@@ -9,6 +10,7 @@ namespace velith::ssh::jump {
 struct HostConnection {
     std::shared_ptr<SshConnection> host;
     JumpChain jump_hosts;
+    HostKeyContext key_context; // with which the host's key was judged
 
     HostConnection() = default;
     HostConnection(HostConnection&&) noexcept = default;

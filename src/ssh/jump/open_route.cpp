@@ -98,8 +98,10 @@ Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std:
             return fail(trusted.error(), true);
         }
         report(JumpStage::verified);
-        if (is_target)
+        if (is_target) {
+            connection.key_context = std::move(host);
             return route;
+        }
 
         const auto& login = hops[i].login;
         auto signed_in = authenticate_session(*connection.host, login, options.vault, options.listener, stop,

@@ -167,6 +167,13 @@ TEST_F(Files, AreShownBeforeTheyAreWritten) {
 TEST_F(Files, AsRootNeedSudosPassword) {
     const WrittenLog log;
     share("web", "full", "readWrite", {{"filesAsRoot", true}});
+    EXPECT_EQ(get("read_file", "/etc/hostname").substr(0, 1), "{"); // the connection is there already
+    const auto known_hosts = folder_ / "known-hosts";
+    std::filesystem::rename(known_hosts, folder_ / "aside");
+    EXPECT_EQ(read_as_root().get(),
+              "!Switch to root once in its files in velith, which confirms its host key.");
+    std::filesystem::rename(folder_ / "aside", known_hosts);
+
     auto reading = read_as_root();
     auto asked = question();
     EXPECT_TRUE(json::write(asked).contains(

@@ -86,6 +86,30 @@ TEST_F(Root, IsTakenWithThePasswordAndGivenBack) {
     EXPECT_TRUE(root_is_gone());
 }
 
+// A login by key leads to a server without a question about its host key.
+TEST_F(Root, NeedsAConfirmedHostKeyBeforeThePasswordGoes) {
+    const support::SshServer server;
+    load_entry("key", vault::SshKey{.private_key = SecureString(*read_file(server.key_file()))});
+    auto host = host_at(server.port());
+    host.authType = hosts::SshHostAuthType::public_key;
+    host.sshKeyId = "key";
+    load_host("by key", host);
+    on_question_ = [] { ADD_FAILURE() << "asked before any password goes"; };
+    id_ = opened("by key").sessionId;
+
+    std::vector<bool> answers{false, true};
+    const auto questions = app_.listen("ssh-fingerprint-question-" + id_, [&](const std::string&) {
+        EXPECT_TRUE(attempts_.confirm_fingerprint(id_, "by key", answers.front()));
+        answers.erase(answers.begin());
+    });
+    EXPECT_EQ(ask("sftp_enable_elevation", id_), R"({"status":"passwordRequired"})");
+    EXPECT_EQ(elevate(), "Fingerprint verification failed: User rejected the new fingerprint");
+    EXPECT_FALSE(files_.get_session(id_).value()->elevated_backend());
+    EXPECT_EQ(elevate("wrong"), R"({"status":"wrongPassword"})");
+    EXPECT_TRUE(elevate().contains("elevatedVia"));
+    EXPECT_TRUE(answers.empty());
+}
+
 TEST_F(Root, KeepsThePasswordOnlyForSudo) {
     server_.allow_doas("permit nopass anna");
     EXPECT_TRUE(elevate().contains(R"("elevatedVia":"doas")"));

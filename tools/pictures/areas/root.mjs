@@ -50,6 +50,7 @@ try {
     press('F9')
     await focusIsOn(window, 'Password')
     enter('wrong')
+    await window.click('button', 'Trust and connect')
     await window.sees('did not accept')
     await scene('wrong-password')
     enter('secret')

@@ -1,8 +1,11 @@
 // Switches a session to root and back. sudo's password passes through here, and stays in no store.
-import { callCommand, emitEvent, listenEvent } from '@/bridge'
+import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
 import type { Commands, SftpSessionInfo } from '@/bridge/commands.gen'
+import { wasGivenUp } from '@/bridge/failure-texts'
 import { reportFailure } from '@/ui/notices'
 
+import { attend } from '../connecting/attempts'
+import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
 import { fileSessionOf } from '../session/tab-actions'
 import { askServer, getSession, putSession } from '../sftp/store'
@@ -27,6 +30,22 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
   if (offered === 'elevate' && (await elevate(browser)) === 'passwordRequired') askForPassword()
 }
 
+/**
+ * sudo gets the password only once the server's key is confirmed, about which nobody was asked after a login by key.
+ * Gives nothing if the person doesn't trust it.
+ */
+async function enableElevation(sessionId: string, password: string | undefined) {
+  const enable = () => callCommand('sftp_enable_elevation', { sessionId, password })
+  const tab = useSessionStore.getState().getTabs().find(tab => fileSessionOf(tab) === sessionId)
+  const host = useHosts.getState().hosts.get(tab?.hostId ?? '')
+  try {
+    return await (host ? attend(host, sessionId, enable, {}) : enable())
+  } catch (failure) {
+    if (wasGivenUp(errorText(failure))) return undefined
+    throw failure
+  }
+}
+
 /** Gives nothing after a failure, of which a notice tells. */
 export const elevate = (browser: Browser, password?: string) =>
   switching(browser, 'elevate', 'Could not elevate to root', async sessionId => {
@@ -35,13 +54,13 @@ export const elevate = (browser: Browser, password?: string) =>
     // show root as standard.
     await keepPrivilege(sessionId, { privilegeMode: 'elevated' })
     const standard: SftpSessionInfo = { ...info, privilegeMode: 'standard', elevatedVia: undefined }
-    const outcome = await callCommand('sftp_enable_elevation', { sessionId, password }).catch(failure => {
+    const outcome = await enableElevation(sessionId, password).catch(failure => {
       takeInfo(standard)
       throw failure
     })
-    if (outcome.status === 'elevated') takeOver(browser, outcome.session)
+    if (outcome?.status === 'elevated') takeOver(browser, outcome.session)
     else takeInfo(standard)
-    return outcome.status
+    return outcome?.status
   })
 
 /** Asks for root again if the page was loaded again before the answer to its first try came. */
@@ -114,12 +133,12 @@ export function elevateSession(sessionId: string, password?: string) {
 
 async function elevateElsewhere(sessionId: string, password?: string) {
   try {
-    const outcome = await callCommand('sftp_enable_elevation', { sessionId, password })
-    if (outcome.status === 'elevated') {
+    const outcome = await enableElevation(sessionId, password)
+    if (outcome?.status === 'elevated') {
       await keepPrivilege(sessionId, outcome.session)
       await emitEvent('sftp://session-elevated', outcome.session)
     }
-    return outcome.status
+    return outcome?.status
   } catch (failure) {
     reportFailure('Could not elevate to root')(failure)
     return undefined
