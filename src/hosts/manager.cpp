@@ -1,6 +1,5 @@
 #include "hosts/manager.h"
 
-#include "hosts/known_hosts/endpoint.h"
 #include "utils/log.h"
 
 #include <algorithm>
@@ -72,20 +71,6 @@ Result<void, VaultError> HostManager::update_host_fingerprint(const std::string&
               host->serverFingerprint.value_or("None"), fingerprint);
     host->serverFingerprint = std::move(fingerprint);
     return {};
-}
-
-std::vector<std::string> HostManager::clear_personal_fingerprints_at(std::string_view hostname,
-                                                                     std::uint16_t port) {
-    using ssh::known_hosts::endpoint;
-    const auto forgotten = endpoint(hostname, port);
-    std::vector<std::string> ids;
-    for (auto& [id, host] : hosts_)
-        if (!host.teamId && host.serverFingerprint && endpoint(host.host, host.port) == forgotten) {
-            host.serverFingerprint.reset();
-            ids.push_back(id);
-        }
-    std::ranges::sort(ids);
-    return ids;
 }
 
 } // namespace velith::hosts

@@ -32,10 +32,8 @@ class HostManager {
     std::optional<SshHostData> get_host_data(const std::string& host_id, bool include_password);
     std::vector<SshHostMetadata> list_hosts() const;
 
-    // These two change hosts in memory only. A host's record changes when a page has it sealed and stores it.
+    // In memory only. The host's record changes when a page has it sealed and stores it.
     Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
-    // Gives the sorted ids of the hosts that had a fingerprint. The hosts of teams keep theirs.
-    std::vector<std::string> clear_personal_fingerprints_at(std::string_view hostname, std::uint16_t port);
 
   private:
     std::unordered_map<std::string, DecryptedSshHost> hosts_;

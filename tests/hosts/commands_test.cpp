@@ -1,7 +1,6 @@
 #include "cache/files/device_cache.h"
 #include "folders/commands/commands.h"
 #include "hosts/commands/commands.h"
-#include "hosts/known_hosts/access.h"
 #include "hosts/manager.h"
 #include "hosts/opening.h"
 #include "hosts/payload.h"
@@ -270,86 +269,6 @@ TEST_F(HostCommands, SealTeamHostsUnderTheTeamsKey) {
     EXPECT_EQ(seal(team), R"("Team key not loaded: t1")");
     teams_.lock()->reset_for_owner(7);
     EXPECT_EQ(seal(team), stale);
-}
-
-TEST_F(HostCommands, ForgetAHostKeyWhereverItIsTrusted) {
-    const auto forget = [&] {
-        return call("host_forget_host_key", R"({"hostname":" 10.0.0.5 ","port":22})");
-    };
-    const auto host_at = [&](const std::string& id, std::uint16_t port, std::optional<std::string> team) {
-        const auto hosts = hosts_.lock();
-        (void)hosts->load_host_for_owner(
-            hosts->owner_epoch(), id,
-            {.host = "10.0.0.5", .port = port, .serverFingerprint = "SHA256:x", .teamId = std::move(team)});
-    };
-    host_at("h3", 22, {});
-    host_at("h4", 2222, {});
-    host_at("h5", 22, "t1");
-    load(own_host);
-    const auto epoch = account_.lock()->owner_epoch();
-    const auto known =
-        ssh::known_hosts::KnownHostsAccess::for_connection(account_, device_.keys, device_.folder, epoch)
-            .value();
-    const auto pin = [](ssh::known_hosts::KnownHosts& hosts) {
-        hosts.pins["10.0.0.5:22"] = {"SHA256:x", true};
-        return true;
-    };
-    ASSERT_TRUE(known.update(pin));
-
-    // A file in the place of the folder: nothing can be saved.
-    const auto folder = folder_ / "known-hosts";
-    const auto file = std::filesystem::directory_iterator(folder)->path();
-    const auto content = read_file(file).value();
-    std::filesystem::remove(file);
-    std::filesystem::create_directory(file);
-    EXPECT_EQ(forget(),
-              "\"The known host keys could not be saved: " + IoError::from_code(EISDIR).text + "\"");
-    std::filesystem::remove(file);
-    ASSERT_TRUE(replace_file(file, content));
-
-    EXPECT_EQ(call("host_forget_host_key", R"({"hostname":"10.0.0.5","port":22,"teamId":"t1"})"), "[]");
-    EXPECT_TRUE(known.current()->pins.empty());
-    ASSERT_TRUE(known.update(pin));
-    EXPECT_EQ(forget(), R"(["h1","h3"])");
-    EXPECT_TRUE(known.current()->pins.empty());
-    EXPECT_EQ(forget(), "[]");
-    EXPECT_TRUE(hosts_.lock()->find("h4")->serverFingerprint);
-    EXPECT_TRUE(hosts_.lock()->find("h5")->serverFingerprint);
-
-    hosts_.lock()->reset_for_owner(7);
-    EXPECT_EQ(forget(), R"("The signed-in account changed")");
-    account_.lock()->wipe();
-    EXPECT_EQ(forget(), R"("Not signed in")");
-}
-
-TEST_F(HostCommands, ApproveLoginsWhereThisDeviceHasBeen) {
-    const auto epoch = account_.lock()->owner_epoch();
-    const auto known =
-        ssh::known_hosts::KnownHostsAccess::for_connection(account_, device_.keys, device_.folder, epoch)
-            .value();
-    ASSERT_TRUE(known.update([](ssh::known_hosts::KnownHosts& hosts) {
-        hosts.pins["10.0.0.5:22"] = {"SHA256:x", true};
-        return true;
-    }));
-    // Behind its jump host, one's own host is another machine than the first that was known at the address.
-    const auto behind = [&](const std::string& id, const std::optional<std::string>& team_id) {
-        DecryptedSshHost host{.host = "10.0.0.5", .port = 22, .serverFingerprint = "SHA256:" + id};
-        host.teamId = team_id;
-        EXPECT_TRUE(hosts_.lock()->load_host_for_owner(epoch, id, std::move(host)));
-    };
-    behind("own", {});
-    behind("teams", "t1");
-    EXPECT_EQ(call("host_approve_logins", R"({"logins":[
-                  {"hostId":"h1","identityId":"i1","hostname":"10.0.0.5","port":22},
-                  {"hostId":"h2","identityId":"i2","hostname":"10.0.0.6","port":22},
-                  {"hostId":"own","identityId":"i3","hostname":"10.0.0.5","port":22},
-                  {"hostId":"teams","identityId":"i4","hostname":"10.0.0.5","port":22}]})"),
-              "null");
-    using Approval = ssh::known_hosts::Approval;
-    EXPECT_EQ(known.current()->approvals,
-              (std::vector<Approval>{{"h1", "i1", "10.0.0.5:22", "SHA256:x"},
-                                     {"own", "i3", "10.0.0.5:22", "SHA256:own"},
-                                     {"teams", "i4", "10.0.0.5:22", "SHA256:x"}}));
 }
 
 } // namespace

@@ -84,7 +84,7 @@ export interface Commands {
   hold_keys: { args: {}; answer: null }
   host_approve_logins: { args: { logins: HostLogin[] }; answer: null }
   host_clear_all: { args: {}; answer: null }
-  host_forget_host_key: { args: { hostname: string; port: number; teamId?: string | null }; answer: string[] }
+  host_forget_host_key: { args: { hostname: string; port: number; teamId?: string | null; hostId?: string | null }; answer: string[] }
   host_get_data: { args: { hostId: string; includePassword: boolean }; answer: SshHostData }
   host_get_encrypted: { args: { hostId: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }; answer: EncryptedRecord }
   host_list_cached: { args: {}; answer: SshHostMetadata[] }

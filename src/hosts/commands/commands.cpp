@@ -2,8 +2,6 @@
 
 #include "cache/files/device_cache.h"
 #include "error/app_error.h"
-#include "hosts/known_hosts/access.h"
-#include "hosts/known_hosts/endpoint.h"
 #include "hosts/sealing.h"
 #include "hosts/updates.h"
 #include "utils/log.h"
@@ -16,14 +14,6 @@ using key_manager::KeyManagerState;
 using teams::TeamKeyManagerState;
 using Text = std::string;
 using OptionalText = std::optional<std::string>;
-
-struct HostLogin {
-    Text hostId;
-    Text identityId;
-    Text hostname;
-    std::uint16_t port = 0;
-};
-BOOST_DESCRIBE_STRUCT(HostLogin, (), (hostId, identityId, hostname, port))
 
 // A host as the cache and the host manager have it. `metadata` is missing while it isn't open, and `error`
 // says why it can't be opened.
@@ -216,77 +206,6 @@ Result<EncryptedHostEntry, Text> host_get_encrypted(HostManagerState& hosts, Key
     return entry;
 }
 
-struct OwnKnownHosts {
-    ssh::known_hosts::KnownHostsAccess access;
-    std::uint64_t epoch; // of the account that trusts them
-};
-
-Result<OwnKnownHosts, Text> own_known_hosts(KeyManagerState& account, cache::DeviceCache& device) {
-    std::uint64_t epoch = 0;
-    {
-        const auto keys = account.lock();
-        if (!keys->session())
-            return Fail("Not signed in");
-        epoch = keys->owner_epoch();
-    }
-    return OwnKnownHosts{
-        TRY(ssh::known_hosts::KnownHostsAccess::for_connection(account, device.keys, device.folder, epoch)),
-        epoch};
-}
-
-// Gives the ids of the hosts that lost their saved fingerprint: the page has to seal and store them again.
-// When the key of a team's host is forgotten, one's own hosts with that address keep theirs: a teammate could
-// otherwise have the user forget the key of another server.
-Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, KeyManagerState& account,
-                                                     cache::DeviceCache& device, const Text& hostname,
-                                                     std::uint16_t port, const OptionalText& team_id) {
-    const auto [access, epoch] = TRY(own_known_hosts(account, device));
-    const auto forgotten =
-        access.update([&](ssh::known_hosts::KnownHosts& known) { return known.forget(hostname, port); });
-    // If the change couldn't be saved, the host key is still in the file and still trusted.
-    if (!forgotten)
-        return Fail(forgotten.error().account_changed
-                        ? forgotten.error().text
-                        : "The known host keys could not be saved: " + forgotten.error().text);
-    const auto manager = hosts.lock();
-    if (manager->owner_epoch() != epoch)
-        return Fail("The signed-in account changed");
-    if (team_id)
-        return {};
-    auto ids = manager->clear_personal_fingerprints_at(hostname, port);
-    log::info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
-              ids.size());
-    return ids;
-}
-
-// The page has copied these logins from the records of hosts into identities. Each host was already used with
-// its login, so this is approved here without asking the user, except where this device knows no host key of
-// the server. A record's own key goes first: the other may be that of a teammate's machine, which has the
-// same address behind another jump host.
-Result<void, Text> host_approve_logins(HostManagerState& hosts, KeyManagerState& account,
-                                       cache::DeviceCache& device, const std::vector<HostLogin>& logins) {
-    const auto approved =
-        TRY(own_known_hosts(account, device)).access.update([&](ssh::known_hosts::KnownHosts& known) {
-            bool has_changed = false;
-            for (const auto& [host_id, identity_id, hostname, port] : logins) {
-                const auto endpoint = ssh::known_hosts::endpoint(hostname, port);
-                const auto pin = known.pins.find(endpoint);
-                if (pin == known.pins.end())
-                    continue;
-                const auto manager = hosts.lock();
-                const auto* host = manager->find(host_id);
-                const bool is_own = host && !host->teamId && host->host == hostname && host->port == port;
-                const auto recorded = is_own ? host->serverFingerprint : std::nullopt;
-                known.approve({host_id, identity_id, endpoint, recorded.value_or(pin->second.fingerprint)});
-                has_changed = true;
-            }
-            return has_changed;
-        });
-    if (!approved)
-        return Fail(approved.error().text);
-    return {};
-}
-
 } // namespace
 
 void register_commands(shell::Commands& commands) {
@@ -298,8 +217,6 @@ void register_commands(shell::Commands& commands) {
     commands.add("host_clear_all", host_clear_all);
     commands.add("host_update_and_encrypt", host_update_and_encrypt);
     commands.add("host_get_encrypted", host_get_encrypted);
-    commands.add("host_forget_host_key", host_forget_host_key);
-    commands.add("host_approve_logins", host_approve_logins);
 }
 
 } // namespace velith::hosts

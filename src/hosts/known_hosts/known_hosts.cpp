@@ -11,18 +11,29 @@ std::string Place::text() const {
     return way.empty() && !team_id ? endpoint : json::to_text(*this);
 }
 
+// The texts of the places whose confirmed keys count for this one, itself first.
+static std::array<std::string, 4> counting_for(const Place& place) {
+    const auto& [endpoint, way, team_id] = place;
+    return {place.text(), Place{endpoint, way}.text(), Place{endpoint, {}, team_id}.text(), endpoint};
+}
+
 std::optional<std::string> KnownHosts::noted(const Place& place) const {
     const auto pin = pins.find(place.text());
     return pin == pins.end() ? std::nullopt : std::optional(pin->second.fingerprint);
 }
 
 bool KnownHosts::is_confirmed(const Place& place, std::string_view fingerprint) const {
-    const auto& [endpoint, way, team_id] = place;
-    const Place places[] = {place, {endpoint, way}, {endpoint, {}, team_id}, {endpoint}};
-    return std::ranges::any_of(places, [&](const Place& counting) {
-        const auto pin = pins.find(counting.text());
+    return std::ranges::any_of(counting_for(place), [&](const std::string& counting) {
+        const auto pin = pins.find(counting);
         return pin != pins.end() && pin->second == Pin{std::string(fingerprint), true};
     });
+}
+
+std::optional<std::string> KnownHosts::confirmed(const Place& place) const {
+    for (const auto& counting : counting_for(place))
+        if (const auto pin = pins.find(counting); pin != pins.end() && pin->second.confirmed)
+            return pin->second.fingerprint;
+    return std::nullopt;
 }
 
 void KnownHosts::confirm(const Place& place, const std::string& fingerprint) {
@@ -51,6 +62,21 @@ void KnownHosts::approve(Approval approval) {
         return earlier.hostId == approval.hostId && earlier.identityId == approval.identityId;
     });
     approvals.push_back(std::move(approval));
+}
+
+bool KnownHosts::forget(const Place& place, const std::optional<std::string>& recorded) {
+    const auto known = noted(place);
+    const auto key = known ? known : recorded ? recorded : confirmed(place);
+    std::size_t gone = pins.erase(place.text());
+    for (const auto& counting : counting_for(place))
+        if (const auto pin = pins.find(counting); pin != pins.end() && pin->second.fingerprint == key) {
+            pins.erase(pin);
+            ++gone;
+        }
+    gone += std::erase_if(approvals, [&](const Approval& approval) {
+        return approval.endpoint == place.endpoint && approval.fingerprint == key;
+    });
+    return gone > 0;
 }
 
 bool KnownHosts::forget(std::string_view hostname, std::uint16_t port) {

@@ -27,6 +27,8 @@ struct Place {
     // For one's own host without jump hosts only the endpoint: files from before 2027 know no other places,
     // and their keys serve on for all hosts.
     std::string text() const;
+
+    bool operator==(const Place&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(Place, (), (endpoint, way, team_id))
 
@@ -61,6 +63,8 @@ struct KnownHosts {
     // The key that the server had here until now, confirmed or not.
     std::optional<std::string> noted(const Place& place) const;
     bool is_confirmed(const Place& place, std::string_view fingerprint) const;
+    // A key that counts here, if there is one.
+    std::optional<std::string> confirmed(const Place& place) const;
     void confirm(const Place& place, const std::string& fingerprint);
     // Leaves what is known already.
     void note(const Place& place, const std::string& fingerprint);
@@ -68,6 +72,9 @@ struct KnownHosts {
                                      std::string_view endpoint, std::string_view fingerprint) const;
     // Replaces an earlier approval for the same host and identity.
     void approve(Approval approval);
+    // Forgets the key that the server has here, also where else it counts for this place, and what was
+    // approved for it. `recorded` is the one in the host's record. False when there was nothing.
+    bool forget(const Place& place, const std::optional<std::string>& recorded);
     // Removes the pins of all places with this endpoint, and its approvals. False when there were none.
     bool forget(std::string_view hostname, std::uint16_t port);
 

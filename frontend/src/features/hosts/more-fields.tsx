@@ -73,7 +73,7 @@ function NotesField({ host, draft, change }: DraftProps) {
 function ForgetHostKey({ host }: { host: Host }) {
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const forget = async () => {
-    await forgetHostKey(host)
+    await forgetHostKey(host, host.id)
     toast.success('Host key forgotten', { description: addressText({ ...host, username: '' }) })
   }
   return (
@@ -82,7 +82,9 @@ function ForgetHostKey({ host }: { host: Host }) {
         <Button busy={saving} onClick={() => handleSubmit(forget)}>
           Forget host key
         </Button>
-        <p className="grow text-sm text-muted-foreground">For a server that was set up anew.</p>
+        <p className="grow text-sm text-muted-foreground">
+          For a server that was set up anew.{host.teamId && ' The key that its team has saved stays.'}
+        </p>
       </div>
       <ErrorLine>{error}</ErrorLine>
     </>

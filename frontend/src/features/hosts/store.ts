@@ -367,14 +367,13 @@ export async function placeHosts(ids: readonly string[], place: Partial<Place>):
 }
 
 /**
- * Forgets a server's host key: the next connection asks about the key as if the server were new. By then it may run
- * another system, so that is forgotten too.
+ * Forgets a host's key: the next connection asks about the key as if the server were new. By then it may run another
+ * system, so that is forgotten too. Without a host's id, the keys of all servers with that address are forgotten.
  */
-export async function forgetHostKey({
-  host: hostname,
-  port,
-  teamId,
-}: Pick<Host, 'host' | 'port' | 'teamId'>): Promise<void> {
-  for (const id of await callCommand('host_forget_host_key', { hostname, port, teamId }))
+export async function forgetHostKey(
+  { host: hostname, port, teamId }: Pick<Host, 'host' | 'port' | 'teamId'>,
+  hostId?: string,
+): Promise<void> {
+  for (const id of await callCommand('host_forget_host_key', { hostname, port, teamId, hostId }))
     if (canWrite(useHosts.getState().hosts.get(id)?.teamId)) await updateHost(id, { os: null })
 }
