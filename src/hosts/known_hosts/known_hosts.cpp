@@ -17,31 +17,43 @@ static std::array<std::string, 4> counting_for(const Place& place) {
     return {place.text(), Place{endpoint, way}.text(), Place{endpoint, {}, team_id}.text(), endpoint};
 }
 
-std::optional<std::string> KnownHosts::noted(const Place& place) const {
+const Pin* KnownHosts::noted(const Place& place) const {
     const auto pin = pins.find(place.text());
-    return pin == pins.end() ? std::nullopt : std::optional(pin->second.fingerprint);
+    return pin == pins.end() ? nullptr : &pin->second;
 }
 
 bool KnownHosts::is_confirmed(const Place& place, std::string_view fingerprint) const {
     return std::ranges::any_of(counting_for(place), [&](const std::string& counting) {
         const auto pin = pins.find(counting);
-        return pin != pins.end() && pin->second == Pin{std::string(fingerprint), true};
+        return pin != pins.end() && pin->second.confirmed && pin->second.fingerprint == fingerprint;
     });
 }
 
-std::optional<std::string> KnownHosts::confirmed(const Place& place) const {
+const Pin* KnownHosts::confirmed(const Place& place) const {
     for (const auto& counting : counting_for(place))
         if (const auto pin = pins.find(counting); pin != pins.end() && pin->second.confirmed)
-            return pin->second.fingerprint;
-    return std::nullopt;
+            return &pin->second;
+    return nullptr;
 }
 
-void KnownHosts::confirm(const Place& place, const std::string& fingerprint) {
-    pins.insert_or_assign(place.text(), Pin{fingerprint, true});
+void KnownHosts::confirm(const Place& place, const std::string& fingerprint,
+                         json::Omitted<std::string> type) {
+    pins.insert_or_assign(place.text(), Pin{fingerprint, true, std::move(type)});
 }
 
-void KnownHosts::note(const Place& place, const std::string& fingerprint) {
-    pins.try_emplace(place.text(), fingerprint, false);
+void KnownHosts::note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type) {
+    pins.try_emplace(place.text(), fingerprint, false, std::move(type));
+}
+
+bool KnownHosts::note_type(const Place& place, std::string_view fingerprint, const std::string& type) {
+    bool has_changed = false;
+    for (const auto& counting : counting_for(place))
+        if (const auto pin = pins.find(counting);
+            pin != pins.end() && pin->second.fingerprint == fingerprint && !pin->second.type) {
+            pin->second.type = type;
+            has_changed = true;
+        }
+    return has_changed;
 }
 
 CredentialCheck KnownHosts::check_credential(std::string_view host_id, std::string_view identity_id,
@@ -65,8 +77,8 @@ void KnownHosts::approve(Approval approval) {
 }
 
 bool KnownHosts::forget(const Place& place, const std::optional<std::string>& recorded) {
-    const auto known = noted(place);
-    const auto key = known ? known : recorded ? recorded : confirmed(place);
+    const auto* known = noted(place) || recorded ? noted(place) : confirmed(place);
+    const auto key = known ? known->fingerprint : recorded;
     std::size_t gone = pins.erase(place.text());
     for (const auto& counting : counting_for(place))
         if (const auto pin = pins.find(counting); pin != pins.end() && pin->second.fingerprint == key) {

@@ -36,10 +36,13 @@ BOOST_DESCRIBE_STRUCT(Place, (), (endpoint, way, team_id))
 struct Pin {
     std::string fingerprint; // "SHA256:…"
     bool confirmed = false;  // by the user, on this device
+    // "ssh-ed25519"; missing in files from before 2027. A server can get another key beside the one that is
+    // known, so it is asked for that type first.
+    json::Omitted<std::string> type = {};
 
     bool operator==(const Pin&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed))
+BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed, type))
 
 // The user's approval to sign in to a host with an identity that isn't the host's own. It is valid as long as
 // the server stays the same. There is at most one for a host and an identity.
@@ -61,13 +64,15 @@ struct KnownHosts {
     std::vector<Approval> approvals;
 
     // The key that the server had here until now, confirmed or not.
-    std::optional<std::string> noted(const Place& place) const;
+    const Pin* noted(const Place& place) const;
     bool is_confirmed(const Place& place, std::string_view fingerprint) const;
     // A key that counts here, if there is one.
-    std::optional<std::string> confirmed(const Place& place) const;
-    void confirm(const Place& place, const std::string& fingerprint);
+    const Pin* confirmed(const Place& place) const;
+    void confirm(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
     // Leaves what is known already.
-    void note(const Place& place, const std::string& fingerprint);
+    void note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
+    // Notes the type of a key that is known here without one. False when there is nothing to note.
+    bool note_type(const Place& place, std::string_view fingerprint, const std::string& type);
     CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,
                                      std::string_view endpoint, std::string_view fingerprint) const;
     // Replaces an earlier approval for the same host and identity.

@@ -172,8 +172,9 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
         .verify = ssh::telling_of_seen_keys(
             app,
             ssh::InteractiveHostKeyVerifier(
-                app, hosts, attempt, std::move(*known_hosts),
+                app, hosts, attempt, *known_hosts,
                 ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds), policy)),
+        .known_hosts = std::move(*known_hosts),
         .report = ssh::jump::ProgressReporter(app, attempt.id()),
         .keepalive = keepalive,
     };

@@ -110,11 +110,12 @@ Result<void, Text> host_approve_logins(HostManagerState& hosts, KeyManagerState&
             const auto host = find_place(*hosts.lock(), host_id);
             if (!host || host->place.endpoint != known_hosts::endpoint(hostname, port))
                 continue;
-            const auto key =
-                host->recorded && !host->place.team_id ? host->recorded : known.confirmed(host->place);
-            if (!key)
+            const auto* confirmed = known.confirmed(host->place);
+            const bool is_recorded = host->recorded && !host->place.team_id;
+            if (!is_recorded && !confirmed)
                 continue;
-            known.approve({host_id, identity_id, host->place.endpoint, *key});
+            known.approve({host_id, identity_id, host->place.endpoint,
+                           is_recorded ? *host->recorded : confirmed->fingerprint});
             has_changed = true;
         }
         return has_changed;

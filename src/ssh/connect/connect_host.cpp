@@ -92,10 +92,11 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
     const jump::RouteOptions route_options{
         .vault = vault,
         .verify =
-            telling_of_seen_keys(app, options.verifier(std::move(known_hosts),
+            telling_of_seen_keys(app, options.verifier(known_hosts,
                                                        connect_as(choice.host_id, choice.override_identity_id,
                                                                   choice.jump_override_identity_ids),
                                                        policy)),
+        .known_hosts = std::move(known_hosts),
         .report = options.report,
         .listener = options.listener,
         .security_key_prompts = options.security_key_prompts,

@@ -171,14 +171,17 @@ Answer<void> open_relay(ConnectionThread& thread, const SshConnection::Route& ro
 
 } // namespace
 
-Answer<std::shared_ptr<SshConnection>> SshConnection::connect(Descriptor socket, const std::string& user,
-                                                              const std::stop_token& stop,
-                                                              Deadline deadline) {
+Answer<std::shared_ptr<SshConnection>>
+SshConnection::connect(Descriptor socket, const std::string& user, const std::stop_token& stop,
+                       Deadline deadline, const std::vector<std::string>& first_key_types) {
     auto thread = TRY(ConnectionThread::start(std::move(socket), user));
     std::shared_ptr<SshConnection> connection(new SshConnection(thread));
     connection->server_key_ = TRY(thread->call<std::string>(
-        stop, deadline, [&thread = *thread]() -> std::optional<Answer<std::string>> {
+        stop, deadline,
+        [&thread = *thread, types = first_key_types]() mutable -> std::optional<Answer<std::string>> {
             auto& session = thread.session();
+            if (!types.empty())
+                session.ask_first_for(std::exchange(types, {}));
             const int answer = session.connect();
             if (answer == SSH_AGAIN)
                 return std::nullopt;

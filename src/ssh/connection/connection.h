@@ -20,6 +20,10 @@ namespace velith::ssh {
 
 class ConnectionThread;
 
+// The types of host keys, as server_key() names them.
+inline const std::vector<std::string> host_key_types{"ssh-ed25519", "ecdsa-sha2-nistp256",
+                                                     "ecdsa-sha2-nistp384", "ecdsa-sha2-nistp521", "ssh-rsa"};
+
 using Deadline = std::optional<std::chrono::steady_clock::time_point>;
 
 struct SignInAnswer {
@@ -50,8 +54,10 @@ class SshConnection {
     using Answer = Result<T, ConnectionError>;
 
     // Over any connected socket. Returns after the key exchange: nothing secret has been sent yet.
+    // A server with several keys shows one. It is asked for those of `first_key_types` before all others.
     static Answer<std::shared_ptr<SshConnection>>
-    connect(Descriptor socket, const std::string& user, const std::stop_token& stop, Deadline deadline = {});
+    connect(Descriptor socket, const std::string& user, const std::stop_token& stop, Deadline deadline = {},
+            const std::vector<std::string>& first_key_types = {});
     ~SshConnection();
 
     // The server's key: algorithm and Base64.

@@ -15,7 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Always in one order: a server with several keys must show the same one each time.
+// Always in one order: a server with several keys must show the same one each time, unless another is known.
 constexpr char host_keys[] = "ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,"
                              "sk-ssh-ed25519@openssh.com,sk-ecdsa-sha2-nistp256@openssh.com,"
                              "rsa-sha2-512,rsa-sha2-256";
@@ -95,6 +95,13 @@ ProtocolSession::~ProtocolSession() {
         ssh_event_remove_session(event_, session_);
     ssh_event_free(event_);
     ssh_free(session_);
+}
+
+void ProtocolSession::ask_first_for(const std::vector<std::string>& host_key_types) {
+    std::string order;
+    for (const auto& type : host_key_types) // an RSA key has a newer name for each hash
+        order += (type == "ssh-rsa" ? "rsa-sha2-512,rsa-sha2-256" : type) + ",";
+    ssh_options_set(session_, SSH_OPTIONS_HOSTKEYS, (order + host_keys).c_str());
 }
 
 int ProtocolSession::connect() {

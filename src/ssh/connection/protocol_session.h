@@ -8,6 +8,7 @@
 #include <libssh/libssh.h>
 #include <poll.h>
 #include <string>
+#include <vector>
 
 namespace velith::ssh {
 
@@ -26,6 +27,8 @@ class ProtocolSession {
 
     const char* user() const { return user_.c_str(); }
 
+    // Before connect().
+    void ask_first_for(const std::vector<std::string>& host_key_types);
     // SSH_AGAIN until the keys are exchanged.
     int connect();
     std::string server_key() const; // algorithm and Base64

@@ -41,7 +41,11 @@ Result<void, std::string> InteractiveHostKeyVerifier::operator()(const HostKeyCo
         judgement = TRY(judge_now()); // an answer for another connection may have settled it
     }
     switch (judgement.decision) {
-    case Decision::trust: return put_in_record(presented, judgement);
+    case Decision::trust:
+        (void)access_.update([&](known_hosts::KnownHosts& known) {
+            return known.note_type(host.place(), presented.key.fingerprint, presented.key.type);
+        });
+        return put_in_record(presented, judgement);
     case Decision::refuse: return Fail(refusal_text(judgement, host, presented.key.fingerprint));
     case Decision::ask: TRY(ask(presented, judgement)); break;
     case Decision::save: break;
@@ -74,9 +78,9 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
     const auto place = host.place();
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
         if (judgement.decision == Decision::ask)
-            known.confirm(place, key.fingerprint);
+            known.confirm(place, key.fingerprint, key.type);
         else // what the user has confirmed for another connection meanwhile stays
-            known.note(place, key.fingerprint);
+            known.note(place, key.fingerprint, key.type);
         if (identity)
             known.approve({host.host_id, *identity, place.endpoint, key.fingerprint});
         return true;

@@ -8,7 +8,8 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const HostKeyContext& 
                     std::string_view fingerprint) {
     using enum Decision;
     const auto& recorded = host.synced_fingerprint;
-    const auto noted = known.noted(host.place());
+    const auto* pin = known.noted(host.place());
+    const auto noted = pin ? std::optional(pin->fingerprint) : std::nullopt;
     const auto& expected = noted ? noted : recorded;
     if (known.is_confirmed(host.place(), fingerprint))
         return {trust, expected};
@@ -37,6 +38,16 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
         judgement.question = HostKeyQuestionKind::credential;
     }
     return judgement;
+}
+
+std::optional<known_hosts::Pin> known_key(const known_hosts::KnownHosts& known, const HostKeyContext& host) {
+    if (const auto* noted = known.noted(host.place()))
+        return *noted;
+    if (const auto* confirmed = known.confirmed(host.place()))
+        return *confirmed;
+    if (host.synced_fingerprint)
+        return known_hosts::Pin{*host.synced_fingerprint};
+    return std::nullopt;
 }
 
 } // namespace velith::ssh

@@ -30,4 +30,7 @@ struct Judgement {
 Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host, HostKeyPolicy policy,
                 const std::optional<std::string>& identity_id, std::string_view fingerprint);
 
+// The key that the host's server is expected to show, if it is known.
+std::optional<known_hosts::Pin> known_key(const known_hosts::KnownHosts& known, const HostKeyContext& host);
+
 } // namespace velith::ssh

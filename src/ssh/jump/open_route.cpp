@@ -2,6 +2,8 @@
 
 #include "hosts/known_hosts/endpoint.h"
 #include "ssh/connection/tcp_dialer.h"
+#include "ssh/host_key/judge.h"
+#include "ssh/host_key/presented_key.h"
 #include "utils/random.h"
 #include "utils/tasks.h"
 
@@ -20,7 +22,8 @@ std::chrono::milliseconds some_time() {
 
 // Connects to a host, through the last jump host if there is one.
 Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const std::string& user,
-                std::chrono::milliseconds timeout, const std::stop_token& stop) {
+                std::chrono::milliseconds timeout, const std::vector<std::string>& first_key_types,
+                const std::stop_token& stop) {
     const auto in_time = [&] { return std::chrono::steady_clock::now() + timeout; };
     Deadline handshake; // one for all tries: a server that isn't SSH may hang up slowly each time
     for (int tries = 1;; ++tries) {
@@ -28,7 +31,7 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
                               ? dial_tcp(host.hostname, host.port, stop, in_time())
                               : jump_hosts.last()->dial({host.hostname, host.port}, stop, in_time()));
         handshake = handshake.value_or(in_time());
-        auto connection = SshConnection::connect(std::move(socket), user, stop, handshake);
+        auto connection = SshConnection::connect(std::move(socket), user, stop, handshake, first_key_types);
         // Servers turn some connections away when many come at once.
         const bool was_turned_away = !connection && connection.error().kind == ConnectionError::Kind::lost &&
                                      !connection.error().was_identified;
@@ -39,11 +42,97 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
     }
 }
 
+// Connects so that the server shows the key that is known of it. It may have got another beside that one, as
+// after an upgrade, which must not look as if somebody were in between.
+Connected reach_known(const RouteOptions& options, const JumpChain& jump_hosts, const HostKeyContext& host,
+                      const std::string& user, const std::stop_token& stop) {
+    const auto reach_with = [&](const std::vector<std::string>& first_key_types) {
+        return reach(jump_hosts, host, user, options.timeout, first_key_types, stop);
+    };
+    const auto hosts = options.known_hosts
+                           ? options.known_hosts->current().value_or(known_hosts::KnownHosts())
+                           : known_hosts::KnownHosts();
+    const auto known = known_key(hosts, host);
+    if (known && known->type)
+        return reach_with({*known->type});
+    auto first = reach_with({});
+    if (!known || !first)
+        return first;
+    auto unseen = host_key_types;
+    for (auto connection = *first;;) {
+        const auto key = inspect_presented_key(connection->server_key());
+        if (key && key->fingerprint == known->fingerprint)
+            return connection;
+        if (!key || std::erase(unseen, key->type) == 0)
+            return first; // those were all its keys
+        auto next = reach_with(unseen);
+        if (!next)
+            return first;
+        connection = std::move(*next);
+    }
+}
+
 std::vector<std::string> way_through(std::span<const Hop> jump_hosts) {
     std::vector<std::string> endpoints;
     for (const auto& [login, host] : jump_hosts)
         endpoints.push_back(known_hosts::endpoint(host.hostname, host.port));
     return endpoints;
+}
+
+// A failure at the jump host with that place on the route, or at the target.
+ConnectFailure failure_at(const RouteNames& names, std::size_t place, std::string_view cause,
+                          bool needs_user = false) {
+    return {place == names.jumps.size() ? names.target_error(cause) : names.jump_error(place, cause),
+            needs_user};
+}
+
+// Connects to the next host of the route, and has its key judged.
+Result<void, ConnectFailure> go_on_to(const RouteOptions& options, OpenedRoute& route,
+                                      const HostKeyContext& host, const std::string& user,
+                                      const std::stop_token& stop) {
+    auto& [connection, names, parsed_keys] = route;
+    const auto place = connection.jump_hosts.size();
+    if (options.report)
+        options.report->reached(host, JumpStage::connecting);
+    auto reached = reach_known(options, connection.jump_hosts, host, user, stop);
+    if (!reached && reached.error().kind == ConnectionError::Kind::refused)
+        return Fail(ConnectFailure{names.tunnel_error(place - 1, describe_channel_error(reached.error()))});
+    if (!reached)
+        return Fail(failure_at(names, place, reached.error().text));
+    connection.host = std::move(*reached);
+
+    if (connection.host->server_key().empty())
+        return Fail(failure_at(names, place, "Server did not present a host key"));
+    if (const auto trusted = options.verify(host, connection.host->server_key(), stop); !trusted) {
+        close_in_background(std::move(connection.host), std::move(connection.jump_hosts),
+                            "Fingerprint verification failed");
+        return Fail(failure_at(names, place, trusted.error(), true));
+    }
+    if (options.report)
+        options.report->reached(host, JumpStage::verified);
+    return {};
+}
+
+// Signs in to the jump host that was just reached.
+Result<void, ConnectFailure> sign_in(const RouteOptions& options, OpenedRoute& route,
+                                     const HostKeyContext& host, const Login& login,
+                                     const std::stop_token& stop) {
+    auto& [connection, names, parsed_keys] = route;
+    auto signed_in = authenticate_session(*connection.host, login, options.vault, options.listener, stop,
+                                          options.security_key_prompts);
+    if (!signed_in)
+        return Fail(failure_at(names, connection.jump_hosts.size(), signed_in.error().with_causes(),
+                               signed_in.error().needs_user()));
+    if (options.report)
+        options.report->signed_in(host, login, *signed_in);
+    if (signed_in->parsed_key && login.key_entry_id)
+        parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in->parsed_key));
+    if (options.keepalive.interval)
+        connection.host->keep_alive(*options.keepalive.interval);
+    connection.jump_hosts.add(std::move(connection.host));
+    if (options.report)
+        options.report->reached(host, JumpStage::signed_in);
+    return {};
 }
 
 } // namespace
@@ -67,56 +156,16 @@ Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std:
     for (const auto& [login, host] : hops)
         names.jumps.emplace_back(host.host_name, login.params.username, host.hostname, host.port);
 
-    for (std::size_t i = 0;; ++i) {
-        const bool is_target = i == hops.size();
-        auto host = is_target ? target : hops[i].context;
+    for (std::size_t i = 0; i < hops.size(); ++i) {
+        auto host = hops[i].context;
         host.way = way_through(hops.first(i));
-        const auto fail = [&](std::string_view cause, bool needs_user = false) {
-            return Fail(ConnectFailure{is_target ? names.target_error(cause) : names.jump_error(i, cause),
-                                       needs_user});
-        };
-
-        const auto report = [&](JumpStage stage) {
-            if (options.report)
-                options.report->reached(host, stage);
-        };
-
-        report(JumpStage::connecting);
-        auto reached = reach(connection.jump_hosts, host,
-                             is_target ? target_user : hops[i].login.params.username, options.timeout, stop);
-        if (!reached && reached.error().kind == ConnectionError::Kind::refused)
-            return Fail(ConnectFailure{names.tunnel_error(i - 1, describe_channel_error(reached.error()))});
-        if (!reached)
-            return fail(reached.error().text);
-        connection.host = std::move(*reached);
-
-        if (connection.host->server_key().empty())
-            return fail("Server did not present a host key");
-        if (const auto trusted = options.verify(host, connection.host->server_key(), stop); !trusted) {
-            close_in_background(std::move(connection.host), std::move(connection.jump_hosts),
-                                "Fingerprint verification failed");
-            return fail(trusted.error(), true);
-        }
-        report(JumpStage::verified);
-        if (is_target) {
-            connection.key_context = std::move(host);
-            return route;
-        }
-
-        const auto& login = hops[i].login;
-        auto signed_in = authenticate_session(*connection.host, login, options.vault, options.listener, stop,
-                                              options.security_key_prompts);
-        if (!signed_in)
-            return fail(signed_in.error().with_causes(), signed_in.error().needs_user());
-        if (options.report)
-            options.report->signed_in(host, login, *signed_in);
-        if (signed_in->parsed_key && login.key_entry_id)
-            parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in->parsed_key));
-        if (options.keepalive.interval)
-            connection.host->keep_alive(*options.keepalive.interval);
-        connection.jump_hosts.add(std::move(connection.host));
-        report(JumpStage::signed_in);
+        TRY(go_on_to(options, route, host, hops[i].login.params.username, stop));
+        TRY(sign_in(options, route, host, hops[i].login, stop));
     }
+    connection.key_context = target;
+    connection.key_context.way = way_through(hops);
+    TRY(go_on_to(options, route, connection.key_context, target_user, stop));
+    return route;
 }
 
 } // namespace velith::ssh::jump

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "hosts/known_hosts/access.h"
 #include "ssh/auth/sign_in.h"
 #include "ssh/jump/host_connection.h"
 #include "ssh/jump/names.h"
@@ -35,6 +36,8 @@ class ProgressReporter {
 struct RouteOptions {
     vault::VaultManagerState& vault;
     HostKeyVerifier verify;
+    // Tells which of a server's keys to ask for.
+    std::optional<known_hosts::KnownHostsAccess> known_hosts = {};
     std::optional<ProgressReporter> report = {}; // not for connections that the program makes by itself
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};

@@ -35,8 +35,8 @@ const KnownHosts known{
 
 TEST(KnownHostsRecord, AnswersByEndpoint) {
     EXPECT_EQ(endpoint(" Web\t", 22), "web:22");
-    EXPECT_EQ(known.noted({"web:22"}), "SHA256:a");
-    EXPECT_EQ(known.noted({"db:22"}), std::nullopt);
+    EXPECT_EQ(known.noted({"web:22"})->fingerprint, "SHA256:a");
+    EXPECT_FALSE(known.noted({"db:22"}));
     EXPECT_TRUE(known.is_confirmed({"web:22"}, "SHA256:a"));
     EXPECT_FALSE(known.is_confirmed({"web:22"}, "SHA256:b"));
     EXPECT_FALSE(known.is_confirmed({"web:2222"}, "SHA256:b"));

@@ -126,6 +126,49 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
         EXPECT_TRUE(server.logs("Received disconnect")) << server.log();
 }
 
+// As after an upgrade, which makes the keys that a server lacks.
+TEST_F(Connecting, KnowsAServerThatHasGotAnotherKeyBesideItsOwn) {
+    const TemporaryFolder keys;
+    const auto key_file = (keys / "rsa").string();
+    output_of("ssh-keygen -q -t rsa -N '' -C '' -f " + key_file);
+    const SshServer server("LogLevel VERBOSE\nHostKey " + key_file);
+    const auto endpoint = fmt::format("127.0.0.1:{}", server.port());
+    const auto known_as = [&](const std::string& fingerprint) {
+        known_hosts::KnownHosts known;
+        known.confirm({endpoint}, fingerprint); // from when no type was noted
+        return known;
+    };
+    auto& device = *app_.state<cache::DeviceCache>();
+    const auto access = known_hosts::KnownHostsAccess::for_connection(account_, device.keys, device.folder,
+                                                                      sessions_.owner_epoch())
+                            .value();
+    const auto times_dialled = [&] {
+        const auto log = server.log();
+        return std::ranges::count_if(text::split(log, '\n'),
+                                     [](auto line) { return line.contains("Connection from"); });
+    };
+    int warnings = 0;
+    const auto warning = app_.listen("ssh-fingerprint-mismatch-s1", [&](const std::string&) {
+        ++warnings;
+        answer(false);
+    });
+    question_ = [] { ADD_FAILURE() << "asked about a key that is known"; };
+    load("web", server.port());
+
+    const auto rsa = inspect_presented_key(*read_file(key_file + ".pub")).value();
+    ASSERT_TRUE(access.update([&](auto& known) { return known = known_as(rsa.fingerprint), true; }));
+    EXPECT_EQ(connect("web"), connected_);
+    EXPECT_EQ(access.current()->noted({endpoint})->type, std::optional(rsa.type));
+    const auto before = times_dialled();
+    EXPECT_EQ(connect("web"), connected_);
+    EXPECT_EQ(times_dialled(), before + 1) << "asked for the wrong key first";
+
+    ASSERT_TRUE(access.update([&](auto& known) { return known = known_as("SHA256:another"), true; }));
+    hosts_.lock()->find("web")->serverFingerprint.reset();
+    EXPECT_TRUE(connect("web").ends_with("User rejected the new fingerprint"));
+    EXPECT_EQ(warnings, 1);
+}
+
 // A teammate who owns the jump host can have any machine answer behind it.
 TEST_F(Connecting, SendsNoPasswordOfOnesOwnToTheMachineOfATeammate) {
     const SshServer gate, teammates("LogLevel DEBUG1");

@@ -101,7 +101,8 @@ TEST_F(Verifier, AsksOnceAndRemembersTheAnswer) {
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events(),
               (std::vector{question("firstUse", "null", "null"), "ssh-fingerprint-saved-" + trusted_}));
-    EXPECT_EQ(known().pins, (std::map<std::string, known_hosts::Pin>{{"web:2222", {shown, true}}}));
+    EXPECT_EQ(known().pins,
+              (std::map<std::string, known_hosts::Pin>{{"web:2222", {shown, true, "ssh-ed25519"}}}));
     EXPECT_EQ(hosts_.lock()->find("h1")->serverFingerprint, shown);
     for (const auto policy : {HostKeyPolicy::ask_before_password, HostKeyPolicy::always_ask})
         EXPECT_EQ(verify(policy), "trusted");
@@ -155,7 +156,8 @@ TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
         answer(true);
     };
     EXPECT_EQ(verify(), "trusted");
-    EXPECT_EQ(known().pins, (std::map<std::string, known_hosts::Pin>{{"web:2222", {shown, true}}}));
+    EXPECT_EQ(known().pins,
+              (std::map<std::string, known_hosts::Pin>{{"web:2222", {shown, true, "ssh-ed25519"}}}));
     EXPECT_EQ(hosts_.lock()->find("h1")->serverFingerprint, old);
     EXPECT_EQ(take_events().size(), 1u);
 }
