@@ -118,7 +118,7 @@ await inWindow(async window => {
 
   await window.click('switch', 'Automatic backup')
   await window.sees('to a folder you choose')
-  await hold('vault_backup_auto_run', ['"payloadAad":"', '"payloadAad":"x'])
+  await hold('vault_backup_auto_run', [userId, 'another'])
   await window.click('switch', 'Automatic backup')
   for (const field of ['Backup password', 'Confirm backup password']) await window.type(field, password)
   await window.type('Your account password', '12345678')
