@@ -12,7 +12,7 @@ import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { savedProgram } from '@/features/programs/associations'
 import { nameOf } from '@/features/sftp/paths'
 import { askForRoot, noLongerRoot } from '@/features/sftp/root-wish'
-import { getSession, useFileSessions } from '@/features/sftp/store'
+import { getSession, useFileSessions, type FileSession } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
@@ -28,7 +28,6 @@ const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog')
 /** A tab that edits a file of a server. */
 export function EditorTab({ tab }: { tab: Tab }) {
   const file = useFileEditorStore(({ files }) => files[tab.id])
-  const hostName = useHosts(({ hosts }) => hosts.get(tab.hostId ?? '')?.name) ?? tab.metadata.hostname
   const session = useFileSessions(({ sessions }) => sessions[file?.sessionId ?? ''])
   const [openWith, setOpenWith] = useState<{ saved: string | undefined }>()
   const filesTab = useSessionStore(store =>
@@ -39,15 +38,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
     if (!isAwaited) openTab(tab)
   }, [tab.id, isAwaited])
   if (!file) return null
-  const isRoot = tab.metadata.privilegeMode === 'elevated'
-  const needsRoot = !isRoot && meansNoRight(file.failure?.text ?? '')
-  const wayBack = session?.isLost ? (
-    <Reconnect filesTabId={session.tabId} />
-  ) : !session && meansLost(file.failure?.text ?? '') ? (
-    <ReconnectAlone tab={tab} />
-  ) : (
-    needsRoot && <BecomeRoot id={tab.id} file={file} />
-  )
+  const needsRoot = !isRoot(tab) && meansNoRight(file.failure?.text ?? '')
   const offerPrograms = () =>
     void savedProgram(file.path).then(
       saved => setOpenWith({ saved }),
@@ -58,21 +49,15 @@ export function EditorTab({ tab }: { tab: Tab }) {
       <Editor
         id={tab.id}
         file={file}
-        title={
-          <>
-            <bdi className="max-w-48 shrink-0 truncate font-medium">{hostName}</bdi>
-            {isRoot && <RootMark title="This file is saved as root" />}
-            <bdi title={file.path} className="truncate text-muted-foreground select-text">
-              {file.path}
-            </bdi>
-          </>
-        }
+        title={<Title tab={tab} path={file.path} />}
         onOpenWith={session && offerPrograms}
         onDownload={
           filesTab &&
           (() => void downloadInstead(filesTab, file).catch(reportFailure('Could not download the file')))
         }
-        wayBack={wayBack || undefined}
+        wayBack={
+          wayToServer(tab, file, session) ?? (needsRoot ? <BecomeRoot id={tab.id} file={file} /> : undefined)
+        }
         advice={needsRoot && file.wasRoot ? noLongerRoot : ''}
       />
       {file.question && <ChangedElsewhere id={tab.id} file={file} />}
@@ -88,6 +73,26 @@ export function EditorTab({ tab }: { tab: Tab }) {
       </Suspense>
     </div>
   )
+}
+
+const isRoot = ({ metadata }: Tab) => metadata.privilegeMode === 'elevated'
+
+function Title({ tab, path }: { tab: Tab; path: string }) {
+  const hostName = useHosts(({ hosts }) => hosts.get(tab.hostId ?? '')?.name) ?? tab.metadata.hostname
+  return (
+    <>
+      <bdi className="max-w-48 shrink-0 truncate font-medium">{hostName}</bdi>
+      {isRoot(tab) && <RootMark title="This file is saved as root" />}
+      <bdi title={path} className="truncate text-muted-foreground select-text">
+        {path}
+      </bdi>
+    </>
+  )
+}
+
+function wayToServer(tab: Tab, { failure }: EditorFile, session: FileSession | undefined) {
+  if (session?.isLost) return <Reconnect filesTabId={session.tabId} />
+  return !session && meansLost(failure?.text ?? '') ? <ReconnectAlone tab={tab} /> : undefined
 }
 
 /** Makes the file's session root, and then does what was refused. */

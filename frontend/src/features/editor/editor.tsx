@@ -12,21 +12,12 @@ import { nameOf } from '../sftp/paths'
 import { keysOf } from '../settings/shortcuts'
 import type { FindRequest } from './find-bar'
 import { load, save, type EditorFile } from './store'
+import type { TextBuffer } from './text-buffer'
 
 // The editor's code is large and few starts need it.
 const BufferView = lazy(() => import('./buffer-view'))
 
-/** An open file, in a tab or in a dialog. */
-export function Editor({
-  id,
-  file,
-  title,
-  closeButton,
-  onDownload,
-  onOpenWith,
-  wayBack,
-  advice = '',
-}: {
+interface Props {
   id: string
   file: EditorFile
   title: ReactNode
@@ -38,9 +29,12 @@ export function Editor({
   wayBack?: ReactNode
   /** More about the failure, if that is known. */
   advice?: string
-}) {
+}
+
+/** An open file, in a tab or in a dialog. */
+export function Editor(props: Props) {
+  const { id, file, title, closeButton } = props
   const { buffer, failure } = file
-  const reason = failure && [reasonOf(failure.text), advice].filter(Boolean).join('. ')
   const [finding, setFinding] = useState<FindRequest>()
 
   // When a band above the text goes, its button may have had the focus: the text gets it then.
@@ -68,34 +62,68 @@ export function Editor({
         {title}
         {file.isDirty && <UnsavedDot />}
         <span className="grow" />
-        {buffer && (
-          <>
-            {buffer.form.lineEnding !== 'LF' && (
-              <span className="shrink-0 text-sm text-muted-foreground">
-                {buffer.form.lineEnding === 'CRLF' ? 'CRLF' : 'Mixed line endings'}
-              </span>
-            )}
-            <IconButton label="Find and replace" shortcut="Ctrl+F" icon={Search} onClick={find} />
-            <Button
-              variant={file.isDirty ? 'primary' : 'secondary'}
-              icon={Save}
-              disabled={!file.isDirty}
-              busy={file.busy === 'saving'}
-              onClick={() => {
-                buffer.view.focus()
-                void save(id)
-              }}
-            >
-              Save
-            </Button>
-          </>
-        )}
+        {buffer && <Tools id={id} file={file} buffer={buffer} find={find} />}
         {closeButton}
       </header>
-      {buffer && failure && (
+      {buffer ? (
+        <>
+          <Bands {...props} />
+          <Suspense>
+            <BufferView buffer={buffer} finding={finding} onFindClosed={() => setFinding(undefined)} />
+          </Suspense>
+        </>
+      ) : failure ? (
+        <Unopened {...props} />
+      ) : (
+        <Loading text="Reading the file" />
+      )}
+    </div>
+  )
+}
+
+const reasonIn = ({ file: { failure }, advice }: Props) =>
+  [reasonOf(failure?.text ?? ''), advice].filter(Boolean).join('. ')
+
+function Tools({
+  id,
+  file: { isDirty, busy },
+  buffer,
+  find,
+}: Pick<Props, 'id' | 'file'> & { buffer: TextBuffer; find: () => void }) {
+  const { lineEnding } = buffer.form
+  return (
+    <>
+      {lineEnding !== 'LF' && (
+        <span className="shrink-0 text-sm text-muted-foreground">
+          {lineEnding === 'CRLF' ? 'CRLF' : 'Mixed line endings'}
+        </span>
+      )}
+      <IconButton label="Find and replace" shortcut="Ctrl+F" icon={Search} onClick={find} />
+      <Button
+        variant={isDirty ? 'primary' : 'secondary'}
+        icon={Save}
+        disabled={!isDirty}
+        busy={busy === 'saving'}
+        onClick={() => {
+          buffer.view.focus()
+          void save(id)
+        }}
+      >
+        Save
+      </Button>
+    </>
+  )
+}
+
+/** What the person should know about the text below. */
+function Bands(props: Props) {
+  const { id, file, wayBack } = props
+  return (
+    <>
+      {file.failure && (
         <Band action={wayBack}>
           <ErrorLine>
-            {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {reason}
+            {file.failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {reasonIn(props)}
           </ErrorLine>
         </Band>
       )}
@@ -107,28 +135,7 @@ export function Editor({
           </p>
         </Band>
       )}
-      {buffer ? (
-        <Suspense>
-          <BufferView buffer={buffer} finding={finding} onFindClosed={() => setFinding(undefined)} />
-        </Suspense>
-      ) : failure ? (
-        <Unopened
-          name={nameOf(file.path)}
-          failure={reason!}
-          onDownload={onDownload}
-          onOpenWith={onOpenWith}
-          wayBack={
-            wayBack ?? (
-              <Button autoFocus data-pane-focus onClick={() => void load(id)}>
-                Try again
-              </Button>
-            )
-          }
-        />
-      ) : (
-        <Loading text="Reading the file" />
-      )}
-    </div>
+    </>
   )
 }
 
@@ -143,28 +150,30 @@ const Band = ({ action, children }: { action: ReactNode; children: ReactNode }) 
   </div>
 )
 
-function Unopened({
-  name,
-  failure,
-  onDownload,
-  onOpenWith,
-  wayBack,
-}: {
-  name: string
-  failure: string
-  onDownload: (() => void) | undefined
-  onOpenWith: (() => void) | undefined
-  wayBack: ReactNode
-}) {
+function Unopened(props: Props) {
+  const { id, file, onDownload, onOpenWith, wayBack } = props
+  const failure = reasonIn(props)
   const reason = whyNotEditable(failure)
+  const tryAgain = (
+    <Button autoFocus data-pane-focus onClick={() => void load(id)}>
+      Try again
+    </Button>
+  )
   if (!reason)
-    return <EmptyState icon={CircleAlert} title="Could not read the file" text={failure} action={wayBack} />
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Could not read the file"
+        text={failure}
+        action={wayBack ?? tryAgain}
+      />
+    )
   return (
     <EmptyState
       icon={FileX}
       title={
         <>
-          <bdi>{name}</bdi> can't be edited here
+          <bdi>{nameOf(file.path)}</bdi> can't be edited here
         </>
       }
       text={reason}

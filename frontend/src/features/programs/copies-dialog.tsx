@@ -37,46 +37,59 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
       }
     >
       <ul className="divide-y divide-border rounded-md border border-border">
-        {copies.map(({ watchId, remotePath, localPath, programPath, save, hasEnded }) => (
-          <li key={watchId} aria-label={nameOf(remotePath)} className="flex flex-col gap-1 px-3 py-2">
-            <div className="flex items-center gap-2">
-              <div className="min-w-0 grow">
-                <bdi title={remotePath} className="block truncate font-medium">
-                  {nameOf(remotePath)}
-                </bdi>
-                <span title={programPath} className="block truncate text-sm text-muted-foreground">
-                  <bdi>{programPath && programName(programPath)}</bdi>
-                  {hasEnded && ' has ended'}
-                </span>
-              </div>
-              <SaveState save={save} />
-              {save?.state === 'failed' && save.needsRoot && (
-                <Button onClick={andFocus(() => void saveAsRoot(watchId))}>Save as root</Button>
-              )}
-              {save?.state === 'failed' && (
-                <Button
-                  variant={save.isOutdated ? 'destructive' : 'primary'}
-                  onClick={andFocus(() => retry(watchId))}
-                >
-                  {save.isOutdated ? 'Overwrite' : 'Retry'}
-                </Button>
-              )}
-              <Button onClick={andFocus(() => void stopCopy(watchId).catch(reportFailure('Could not stop')))}>
-                Stop
-              </Button>
-            </div>
-            {save?.state === 'failed' && (
-              <ErrorLine>
-                {save.reason}
-                <span className="block text-muted-foreground">
-                  Your text is in <bdi>{localPath}</bdi>
-                </span>
-              </ErrorLine>
-            )}
-          </li>
+        {copies.map(copy => (
+          <CopyRow key={copy.watchId} copy={copy} andFocus={andFocus} />
         ))}
       </ul>
     </Dialog>
+  )
+}
+
+/** `andFocus` makes a handler that also moves the focus: the button that was pressed may go away. */
+function CopyRow({
+  copy: { watchId, remotePath, localPath, programPath, save, hasEnded },
+  andFocus,
+}: {
+  copy: Copy
+  andFocus: (action: () => void) => () => void
+}) {
+  return (
+    <li aria-label={nameOf(remotePath)} className="flex flex-col gap-1 px-3 py-2">
+      <div className="flex items-center gap-2">
+        <div className="min-w-0 grow">
+          <bdi title={remotePath} className="block truncate font-medium">
+            {nameOf(remotePath)}
+          </bdi>
+          <span title={programPath} className="block truncate text-sm text-muted-foreground">
+            <bdi>{programPath && programName(programPath)}</bdi>
+            {hasEnded && ' has ended'}
+          </span>
+        </div>
+        <SaveState save={save} />
+        {save?.state === 'failed' && save.needsRoot && (
+          <Button onClick={andFocus(() => void saveAsRoot(watchId))}>Save as root</Button>
+        )}
+        {save?.state === 'failed' && (
+          <Button
+            variant={save.isOutdated ? 'destructive' : 'primary'}
+            onClick={andFocus(() => retry(watchId))}
+          >
+            {save.isOutdated ? 'Overwrite' : 'Retry'}
+          </Button>
+        )}
+        <Button onClick={andFocus(() => void stopCopy(watchId).catch(reportFailure('Could not stop')))}>
+          Stop
+        </Button>
+      </div>
+      {save?.state === 'failed' && (
+        <ErrorLine>
+          {save.reason}
+          <span className="block text-muted-foreground">
+            Your text is in <bdi>{localPath}</bdi>
+          </span>
+        </ErrorLine>
+      )}
+    </li>
   )
 }
 
