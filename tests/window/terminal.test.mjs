@@ -398,32 +398,8 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await allShow(2, 'both-25')
   enter('echo clean-$((6*6))')
   await allShow(2, '\nclean-36')
-  enter("[ $asks ] && read -sp 'Password: '; echo length-${#REPLY}")
-  await shows(window, 'Password:')
-  await until(async () => (await screensOf(window)).some(screen => screen.includes('\nlength-0')))
-  enter('hidden')
-  await shows(window, 'length-6')
-  enter('echo open-$((7*7))')
-  await allShow(2, 'open-49')
-  assert.ok(!(await screensOf(window)).some(screen => screen.includes('hidden')))
-  // With -e the question is read as a shell reads a command.
-  enter("read $([ $asks ] || echo -e) -p 'Size: '; echo size-${#REPLY}")
-  await allShow(2, '\nSize:')
-  enter('12345')
-  await allShow(2, 'size-5')
-  enter('[ $asks ] && seq 500 | less')
-  await shows(window, '\n:')
-  enter('/echo sought')
-  await shows(window, 'Pattern not found')
-  press('Return')
-  await shows(window, '\n:')
-  press('q')
-  await shows(window, 'size-5')
-  enter('echo left-$((9*9))')
-  await allShow(2, '\nleft-81')
-  assert.ok(!(await screensOf(window)).some(screen => screen.includes('sought')))
   // This shell takes the marks around a paste for text, and the other one has asked for them.
-  enter('[ $asks ] && exec dash')
+  enter('[ $asks ] && dash')
   await shows(window, '\n$')
   press('ctrl+shift+Left')
   await focusIsOn(window, 'terminal lab')
@@ -432,87 +408,49 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await allShow(2, 'in-/\n')
   await window.click('button', 'Stop')
   await until(bands, count => count === 0)
+  press('ctrl+shift+Right')
+  await focusIsOn(window, 'terminal lab (1)')
+  enter('exit')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal lab')
 })
 
-test('a pane that connects while somebody types for all does not run the end of their command', async () => {
-  /** The other pane loses its connection, and has a new one when the typing goes on. */
-  async function reconnect(meanwhile = () => {}) {
-    line.cut()
-    await window.sees('The connection was reset')
-    meanwhile()
-    await window.click('button', 'Reconnect')
-    await hasPrompt(window, 'remote')
-    press('ctrl+shift+Left')
-    await focusIsOn(window, 'terminal lab (2)')
+test('a terminal that connects while its tab has a broadcast gets only its own typing until it is included', async () => {
+  const runsAlone = async (title, text) => {
+    enter(`echo ${text}-$((3*3))`)
+    await shows(window, `\n${text}-9`)
+    await focusIsOn(window, `terminal ${title}`)
+    assert.equal((await screensOf(window)).filter(screen => screen.includes(text)).length, 1)
   }
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (2)')
-  write('q') // a line that was begun before the broadcast, and never ended
-  press('BackSpace')
   await connect(window, 'remote', 'ctrl+shift+d')
   press('ctrl+shift+b')
-  press('ctrl+shift+Left')
-  await focusIsOn(window, 'terminal lab (2)')
+  await window.find('button', 'Stop')
   enter('echo both-$((2*3))')
   await allShow(2, 'both-6')
-  // Older shells ask for no marks around pastes.
-  for (const marks of ['off', 'on']) {
-    enter(`bind 'set enable-bracketed-paste ${marks}'; echo now-${marks}-$((2*4))`)
-    await allShow(2, `now-${marks}-8`)
-    write(`read -p 'With ${marks}: '; echo ${marks}-\${#REPLY} #`)
-    await allShow(2, `${marks}-\${#REPLY} #`)
-    line.rate.down = 100 // so the other pane still shows its prompt when this one asks
-    press('Return')
-    await shows(window, `\nWith ${marks}:`)
-    enter('zebra')
-    await shows(window, `${marks}-5`)
-    line.rate.down = Infinity
-    await allShow(2, `${marks}-5`)
-  }
-  await reconnect(() => write('echo start; '))
-  enter('echo end-$((2*3))')
-  await shows(window, 'end-6')
-  enter('echo all-$((3*3))')
-  await allShow(2, 'all-9')
-  assert.doesNotMatch((await screensOf(window))[1], /end/)
 
   line.cut()
   await window.sees('The connection was reset')
-  const sign = `/tmp/go-${process.pid}`
-  enter(`until [ -e ${sign} ]; do sleep 0.1; done; clear`)
-  write('echo begun; ') // before there is a prompt
-  await shows(window, 'echo begun;')
   await window.click('button', 'Reconnect')
-  await until(
-    () => tabCalled(window, 'remote'),
-    ({ status }) => status === 'connected',
-  )
-  writeFileSync(sign, '')
+  await hasPrompt(window, 'remote')
+  await window.sees('This terminal gets only its own typing')
+  await runsAlone('remote', 'late')
   press('ctrl+shift+Left')
   await focusIsOn(window, 'terminal lab (2)')
-  await until(async () => /\$ echo begun;\s*$/.test((await screensOf(window))[0]))
-  rmSync(sign)
-  enter('echo ahead-$((4*4))')
-  await shows(window, 'ahead-16')
-  enter('echo whole-$((5*5))')
-  await allShow(2, 'whole-25')
-  assert.doesNotMatch((await screensOf(window))[1], /ahead/)
+  await runsAlone('lab (2)', 'early')
 
-  enter('seq 500 | less -X')
-  await allShow(2, '\n9\n')
-  press('q') // ends no line either
-  await reconnect()
-  enter('echo paged-$((2*4))')
-  await allShow(2, 'paged-8')
+  await window.click('button', 'Include')
+  enter('echo all-$((3*3))')
+  await allShow(2, '\nall-9')
+  await window.click('button', 'Leave out')
+  await window.sees('This terminal gets only its own typing')
+  await window.reload()
+  await hasPrompt(window, 'lab (2)')
+  await window.sees('This terminal gets only its own typing')
+  await pause(1000) // right after a reload keys are dropped
+  await runsAlone('lab (2)', 'left')
 
-  enter("read -sp 'Password for all: '; echo; echo length-${#REPLY}")
-  await allShow(2, '\nPassword for all:')
-  await reconnect()
-  enter('hidden')
-  await shows(window, 'length-6')
-  enter('echo asked-$((2*5))')
-  await allShow(2, 'asked-10')
-  assert.doesNotMatch((await screensOf(window))[1], /hidden/)
   press('ctrl+shift+w')
   await focusIsOn(window, 'terminal remote')
   press('ctrl+shift+w')
@@ -523,6 +461,7 @@ test('a page that is loaded again finds its terminals as they were, also the hid
   await connect(window, 'remote')
   await window.reload()
   await hasPrompt(window, 'remote')
+  await pause(1000) // right after a reload keys are dropped
   // More than a session sends to a terminal that takes nothing.
   const { sshSessionId: sessionId } = await tabCalled(window, 'lab')
   const flood = 'head -c 3000000 /dev/zero; touch done\n'

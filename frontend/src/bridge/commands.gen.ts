@@ -2545,6 +2545,7 @@ export interface TabMetadata {
   knownDestination: string | null
   connectionNotice: string | null
   focusedPane: string | null
+  broadcastSession: string | null
 }
 
 export interface TabMetadataArgument {
@@ -2567,6 +2568,7 @@ export interface TabMetadataArgument {
   knownDestination?: string | null
   connectionNotice?: string | null
   focusedPane?: string | null
+  broadcastSession?: string | null
 }
 
 export interface TabMoved {

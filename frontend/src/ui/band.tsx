@@ -10,18 +10,17 @@ const looks = {
   quiet: 'bg-muted text-foreground',
 }
 
-/** A line above a terminal or files that says what is the matter with them, and the one thing to do about it. */
+/** A line above a terminal or files that says what is the matter with them, and what to do about it. */
 export function Band({
   look,
   icon: Icon,
-  action,
-  onAction,
+  actions,
   children,
 }: {
   look: keyof typeof looks
   icon: LucideIcon
-  action: string
-  onAction: () => void
+  /** By the texts of their buttons. */
+  actions: Record<string, () => void>
   children: ReactNode
 }) {
   return (
@@ -31,14 +30,17 @@ export function Band({
     >
       <Icon size={14} className="shrink-0" aria-hidden />
       <span className="grow truncate">{children}</span>
-      <button
-        type="button"
-        className="shrink-0 rounded-sm px-2 font-medium underline -outline-offset-2 outline-current"
-        {...keepsFocus}
-        onClick={onAction}
-      >
-        {action}
-      </button>
+      {Object.entries(actions).map(([label, act]) => (
+        <button
+          key={label}
+          type="button"
+          className="shrink-0 rounded-sm px-2 font-medium underline -outline-offset-2 outline-current"
+          {...keepsFocus}
+          onClick={act}
+        >
+          {label}
+        </button>
+      ))}
     </div>
   )
 }

@@ -86,13 +86,14 @@ struct TabMetadata {
     std::optional<std::string> destination;
     std::optional<std::string> knownDestination;
     std::optional<std::string> connectionNotice;
-    std::optional<std::string> focusedPane; // the id of the pane that has the keyboard
+    std::optional<std::string> focusedPane;      // the id of the pane that has the keyboard
+    std::optional<std::string> broadcastSession; // with which the pane takes part in its tab's broadcast
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
                        settingsSection, page, hostIcon, followedSessionId, destination, knownDestination,
-                       connectionNotice, focusedPane))
+                       connectionNotice, focusedPane, broadcastSession))
 
 struct Tab {
     std::string id;

@@ -20,7 +20,7 @@ export function ConnectionBand({ tab: { id, status, metadata } }: { tab: Tab }) 
       .updateTab(id, { metadata: { connectionNotice: null, knownDestination: null } })
       .catch(reportFailure('Could not dismiss the notice'))
   return (
-    <Band look="quiet" icon={Info} action="Dismiss" onAction={dismiss}>
+    <Band look="quiet" icon={Info} actions={{ Dismiss: dismiss }}>
       <CutText className="block">{metadata.connectionNotice}</CutText>
     </Band>
   )

@@ -174,13 +174,23 @@ export function splitPane(pane: Tab, orientation: Orientation) {
   holdKeys(shown).catch(reportFailure('Could not split the pane'))
 }
 
+const includePane = ({ id, sshSessionId }: Tab, isIncluded = true) =>
+  sessions().updateTab(id, { metadata: { broadcastSession: isIncluded ? sshSessionId : null } })
+
+/** What is typed next is meant for the panes that this leaves or adds. */
+const changeBroadcast = (change: Promise<unknown>) =>
+  void holdKeys(change).catch(reportFailure('Could not change the broadcast'))
+
+export const includeInBroadcast = (pane: Tab, isIncluded: boolean) =>
+  changeBroadcast(includePane(pane, isIncluded))
+
 export function toggleBroadcast(pane: Tab) {
   const owner = sessions().getPaneRoot(pane.id)
   if (!owner?.panes) return
-  // What is typed next is meant for the panes that this leaves or adds.
-  holdKeys(sessions().setPaneBroadcast(owner.id, !owner.panes.broadcast)).catch(
-    reportFailure('Could not change the broadcast'),
-  )
+  const { broadcast } = owner.panes
+  const connected = broadcast ? [] : panesOf(owner).filter(({ status }) => status === 'connected')
+  const included = Promise.all(connected.map(pane => includePane(pane)))
+  changeBroadcast(included.then(() => sessions().setPaneBroadcast(owner.id, !broadcast)))
 }
 
 /** Makes a pane a tab of its own. Without an index the new tab stands after the one that the pane came from. */

@@ -37,7 +37,7 @@ export function AgentBand({ sessionId }: { sessionId: string }) {
   if (name === undefined) return null
 
   return (
-    <Band look="agent" icon={Bot} action="Take over" onAction={() => takeOver(sessionId)}>
+    <Band look="agent" icon={Bot} actions={{ 'Take over': () => takeOver(sessionId) }}>
       <bdi>{name}</bdi> is using this terminal
     </Band>
   )

@@ -1,7 +1,7 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, test, vi } from 'vitest'
 
-import { asSentTo, hasTaken, listenToInput, showsOldPrompt } from './broadcast'
+import { asSentTo, listenToInput } from './broadcast'
 
 function start() {
   const term = new Terminal()
@@ -51,27 +51,3 @@ test.each([
 ])('with marks around pastes %s, a terminal gets %j from another as %j', (bracketedPasteMode, text, sent) =>
   expect(asSentTo({ modes: { bracketedPasteMode } as never }, text)).toBe(sent),
 )
-
-test.each([
-  ['anna@web:~$ cd sub; ', 'cd sub; ', true],
-  ['anna@web:~$ cd', 'cd sub; ', true], // the rest is on its way
-  ['anna@web:~$ ', '  jjq', false],
-  ['anna@web:~$ ', '', false],
-  ['', 'q', false],
-])('behind a new prompt in %j, %j is the start of the line: %s', async (screen, typed, isStart) => {
-  const term = new Terminal()
-  await new Promise<void>(written => term.write(screen, written))
-  expect(hasTaken(term, typed)).toBe(isStart)
-})
-
-test.each([
-  ['anna@old:~$ ', true],
-  ['anna@old:~$ sudo ls', false], // a slow server, which has yet to begin
-  ['[sudo] password for anna: ', false],
-  ['\x1b[?2004hanna@web:~$ ', false],
-  ['\x1b[?1049h# ', false], // a comment in an editor
-])('%j is the prompt of a shell without marks around pastes: %s', async (screen, isPrompt) => {
-  const term = new Terminal()
-  await new Promise<void>(written => term.write(screen, written))
-  expect(showsOldPrompt(term)).toBe(isPrompt)
-})

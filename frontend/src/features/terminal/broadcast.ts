@@ -1,3 +1,5 @@
+// What is typed into a terminal of a broadcast goes to all others whose band says so: those that were connected when it
+// was switched on, and those that the person has included since. One that is left out neither gets nor gives.
 import type { IDisposable, Terminal } from '@xterm/xterm'
 
 import { paneTabIds } from '../session/pane-tree'
@@ -6,65 +8,25 @@ import type { Tab } from '../session/types'
 import { agentNameOf } from './agent-band'
 
 /**
- * Whether the pane takes part in its tab's broadcast, by which all panes get what is typed into one of them. An agent's
- * doesn't: it would read the passwords too.
+ * How the pane takes part in its tab's broadcast. An agent's terminal never does: the agent would read the passwords too.
  */
-export const isInBroadcast = (pane: Tab, owner: Tab | undefined) =>
-  owner?.panes?.broadcast === true &&
-  pane.type === 'ssh' &&
-  pane.status === 'connected' &&
-  !agentNameOf(pane.sshSessionId)
+export function partInBroadcast(pane: Tab, owner: Tab | undefined): 'included' | 'left out' | undefined {
+  const { type, status, sshSessionId, metadata } = pane
+  if (!owner?.panes?.broadcast || type !== 'ssh' || status !== 'connected' || agentNameOf(sshSessionId))
+    return undefined
+  return metadata.broadcastSession === sshSessionId ? 'included' : 'left out'
+}
 
-export const connectedSessions = () =>
-  new Set(
-    useSessionStore
-      .getState()
-      .getTabs()
-      .map(({ status, sshSessionId }) => status === 'connected' && sshSessionId),
-  )
-
-/** The other sessions that get what is typed into a session's terminal. Undefined when it is in no broadcast. */
-export function listenersOf(sessionId: string): string[] | undefined {
+/** The other sessions that get what is typed into a session's terminal. */
+export function listenersOf(sessionId: string): string[] {
   const { getTab, getTabs, getPaneRoot } = useSessionStore.getState()
   const pane = getTabs().find(tab => tab.type === 'ssh' && tab.sshSessionId === sessionId)
   const owner = pane && getPaneRoot(pane.id)
-  if (!owner || !isInBroadcast(pane, owner)) return undefined
+  if (!owner || partInBroadcast(pane, owner) !== 'included') return []
   return paneTabIds(owner)
     .flatMap(id => getTab(id) ?? [])
-    .filter(other => other !== pane && isInBroadcast(other, owner))
+    .filter(other => other !== pane && partInBroadcast(other, owner) === 'included')
     .flatMap(other => other.sshSessionId ?? [])
-}
-
-type Shown = Pick<Terminal, 'modes' | 'buffer'>
-
-function beforeCursor({ buffer: { active } }: Pick<Shown, 'buffer'>): string {
-  const line = active.getLine(active.baseY + active.cursorY)
-  return line?.translateToString(true, 0, active.cursorX).trimEnd() ?? ''
-}
-
-const showsQuestion = (term: Shown) => /[:：]$/.test(beforeCursor(term))
-
-/**
- * Whether a program asks for a line and the cursor stands behind its question, as sudo does for a password. Shells turn on
- * the marks around pastes while they wait for a command.
- */
-export const asksForAnswer = (term: Shown): boolean => !term.modes.bracketedPasteMode && showsQuestion(term)
-
-/** Programs that read their answers as a shell does, such as fdisk, turn the marks on too. */
-export const waitsForCommand = (term: Shown): boolean =>
-  term.modes.bracketedPasteMode && term.buffer.active.type === 'normal' && !showsQuestion(term)
-
-/** Older shells, such as bash 5.0, don't turn the marks on. The sign that ends their prompt tells that they wait. */
-export const showsOldPrompt = (term: Shown): boolean =>
-  !term.modes.bracketedPasteMode && term.buffer.active.type === 'normal' && /[$#>]$/.test(beforeCursor(term))
-
-/**
- * Whether a shell whose prompt has just come shows some of the text that was typed before. Then the text is the start of
- * its line, while a pager keeps its keys for itself.
- */
-export function hasTaken(term: Pick<Shown, 'buffer'>, typed: string): boolean {
-  const last = beforeCursor(term).at(-1)
-  return last !== undefined && typed.includes(last)
 }
 
 const paste = /^\x1b\[200~([^]*)\x1b\[201~$/

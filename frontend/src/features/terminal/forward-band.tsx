@@ -29,7 +29,7 @@ export function ForwardBand({ hostId }: { hostId: string }) {
     ? `no longer starts by itself, since its host was changed elsewhere to ${newAddress}`
     : 'not started, since it was changed elsewhere'
   return (
-    <Band look="quiet" icon={ArrowRightLeft} action="Start" onAction={start}>
+    <Band look="quiet" icon={ArrowRightLeft} actions={{ Start: start }}>
       <CutText className="block">{`Port forward ${reason}: ${forwards.map(routeText).join(', ')}`}</CutText>
     </Band>
   )

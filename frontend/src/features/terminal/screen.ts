@@ -3,16 +3,7 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 
-import {
-  asksForAnswer,
-  asSentTo,
-  connectedSessions,
-  hasTaken,
-  listenersOf,
-  listenToInput,
-  showsOldPrompt,
-  waitsForCommand,
-} from './broadcast'
+import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
@@ -36,19 +27,6 @@ function timeOfKey(): number {
 export interface TerminalSize {
   cols: number
   rows: number
-}
-
-interface Line {
-  /** The sessions that may get it. */
-  there: ReturnType<typeof connectedSessions>
-  /** Whether it began behind a program's question. */
-  isAnswer: boolean
-  /** Whether the program fills the terminal. */
-  isFull: boolean
-  /** Whether a shell waited for a command at the last key. */
-  isAtPrompt: boolean
-  /** What was typed before there was a prompt. */
-  typedBefore: string
 }
 
 /** The size that a terminal had last. A new one begins with it, as its first output comes before it shows. */
@@ -108,11 +86,6 @@ export class TerminalScreen {
     this.#output = new Output(this.term, bytes => credit.add(bytes))
     this.#inputs = [
       listenToInput(this.term, (text, isReport) => this.#input(text, isReport)),
-      this.term.parser.registerCsiHandler({ prefix: '?', final: 'h' }, modes => {
-        this.#hasNewPrompt ||= modes.includes(2004)
-        return false // xterm.js turns the modes on
-      }),
-      this.term.onLineFeed(() => (this.#hasNewLine = true)),
       this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
     ]
     this.#listeners = [
@@ -244,70 +217,12 @@ export class TerminalScreen {
     if (isReport) return void (this.#history || this.#typing.report(text))
     if (this.#misses()) return
     if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
-    this.#hear(text)
-    this.#passOn(text)
-  }
-
-  #hear(text: string) {
-    this.#hasHeard = true
-    if (text.includes('\r')) this.#hasNewPrompt = this.#hasNewLine = false
     this.#typing.type(text)
-  }
-
-  /** Whether anything has been typed into the session. */
-  #hasHeard = false
-  /** Whether a shell has asked for a command since the last Enter. A slow server shows its old prompt for a while. */
-  #hasNewPrompt = false
-  /** Whether a line has ended since the last Enter. Until then, an older shell's prompt is the old one too. */
-  #hasNewLine = true
-
-  /**
-   * Whether the others ask something that this session doesn't, since it has come after their command, or sudo wants no
-   * password here. A password would stand at this session's prompt for all to see, and in its history.
-   */
-  #asksNothing = () =>
-    (this.#hasNewPrompt && waitsForCommand(this.term)) ||
-    (this.#hasNewLine && showsOldPrompt(this.term)) ||
-    (!this.#hasHeard && !asksForAnswer(this.term))
-
-  /**
-   * The line that somebody types, with the sessions that were connected when it began. One that has come since must not
-   * run the end of a command without its start.
-   */
-  #line: Line | undefined
-
-  /** Sends what was typed to the other panes that take part in the tab's broadcast. */
-  #passOn(text: string) {
-    const listeners = listenersOf(this.sessionId)
-    if (!listeners) return void (this.#line = undefined)
-    // Shells turn this mode on while they wait for a line. A change means that a program has ended, such as a pager by its
-    // "q", and that key keeps nothing from panes that came since. But a command can be begun before its prompt comes.
-    const { bracketedPasteMode: isAtPrompt } = this.term.modes
-    const isFull = this.term.buffer.active.type === 'alternate'
-    const before = this.#line
-    const goesOn =
-      before?.isFull === isFull &&
-      (before.isAtPrompt === isAtPrompt || (isAtPrompt && hasTaken(this.term, before.typedBefore)))
-    const line: Line = goesOn
-      ? before
-      : {
-          there: connectedSessions(),
-          isAnswer: asksForAnswer(this.term),
-          isFull,
-          isAtPrompt,
-          typedBefore: '',
-        }
-    line.isAtPrompt = isAtPrompt
-    if (!isAtPrompt) line.typedBefore += text
     const { screens } = useScreens.getState()
-    for (const id of listeners) {
+    for (const id of listenersOf(this.sessionId)) {
       const other = screens[id]
-      if (other && !goesOn && line.isAnswer && other.#asksNothing()) line.there.delete(id)
-      if (other && line.there.has(id)) other.#hear(asSentTo(other.term, text))
+      if (other) other.#typing.type(asSentTo(other.term, text))
     }
-    // Enter, Ctrl+C, Ctrl+D and Ctrl+U end a line. A program that fills the terminal has none, except for an answer: of
-    // "/reboot", typed behind the colon of a pager, a shell must not get the end.
-    this.#line = /[\r\x03\x04\x15]$/.test(text) || (isFull && !line.isAnswer) ? undefined : line
   }
 
   #draw(bytes: Uint8Array) {

@@ -1,8 +1,7 @@
-import { ClipboardPaste, Hand, Copy, FolderOpen, Radio, Search, Unplug } from 'lucide-react'
+import { ClipboardPaste, Hand, Copy, FolderOpen, Search, Unplug } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
-import { Band } from '@/ui/band'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
@@ -21,12 +20,11 @@ import { useHosts } from '../hosts/store'
 import { isTypedAstray } from '../prompts/quiet-keys'
 import { useKeepsFocus } from '../session/focus'
 import { paneEntries } from '../session/pane-menu'
-import { useSessionStore } from '../session/store'
-import { closePane, toggleBroadcast } from '../session/tab-actions'
+import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { keysFor, useShortcuts } from '../settings/shortcut-store'
 import { AgentBand, takeOver, useAgentOf } from './agent-band'
-import { isInBroadcast } from './broadcast'
+import { BroadcastBand } from './broadcast-band'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
 import { ForwardBand } from './forward-band'
@@ -43,7 +41,6 @@ interface Props {
 export function TerminalPane({ tab, isFocused }: Props) {
   const screen = useScreen(tab.sshSessionId)
   const agent = useAgentOf(tab.sshSessionId ?? '')
-  const hearsOthers = useSessionStore(store => isInBroadcast(tab, store.getPaneRoot(tab.id)))
   const isUnderWay = tab.status === 'connecting' || tab.status === 'error'
   const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
   useKeepsFocus(isFocused, [screen])
@@ -66,11 +63,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
   return (
     <div className="group/enter flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
-      {hearsOthers && (
-        <Band look="warning" icon={Radio} action="Stop" onAction={() => toggleBroadcast(tab)}>
-          What you type goes to all panes
-        </Band>
-      )}
+      <BroadcastBand tab={tab} />
       <ConnectionBand tab={tab} />
       {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
