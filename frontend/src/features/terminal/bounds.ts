@@ -1,60 +1,7 @@
-import type { IMarker, Terminal } from '@xterm/xterm'
+import type { Terminal } from '@xterm/xterm'
 
+import { coreOf, type Core, type Line, type Parameters } from './internals'
 import { turns } from './turns'
-
-/** The parts of xterm.js that these bounds need and that its public interface hides. */
-interface Core {
-  buffer: Buffer
-  buffers: { normal: Buffer; alt: Buffer }
-  registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: Parameters) => boolean): void
-  registerOscHandler(code: number, handler: (data: string) => boolean): void
-  optionsService: { rawOptions: { cursorBlink: boolean; convertEol: boolean } }
-  unicodeService: { wcwidth(code: number): number }
-  _inputHandler: {
-    parse(piece: Uint8Array | string, answer?: boolean): void | Promise<boolean>
-    print: Print
-    _parser: { precedingJoinState: number; setPrintHandler(print: Print): void }
-    setHyperlink(data: string): boolean
-  }
-  _oscLinkService: LinkService
-  _writeBuffer: { _innerWrite(lastTime: number, answer?: boolean): void }
-}
-
-interface Parameters {
-  length: number
-  params: Int32Array
-}
-
-type Print = (codes: Uint32Array, start: number, end: number) => void
-
-interface Buffer {
-  x: number
-  y: number
-  ybase: number
-  lines: { get(row: number): Line | undefined }
-  markers: IMarker[]
-  clearAllMarkers(): void
-}
-
-interface Line {
-  length: number
-  getWidth(column: number): number
-  getString(column: number): string
-  addCodepointToCell(column: number, code: number, width: number): void
-  /** Writes the cell's data into `cell`, and `extended` only where there is more than colours. */
-  loadCell(column: number, cell: { extended?: { urlId: number } }): void
-}
-
-interface Link {
-  id: number
-  lines: IMarker[]
-}
-
-interface LinkService {
-  _dataByLinkId: Map<number, Link>
-  registerLink(data: { id?: string; uri: string }): number
-  addLineToLink(id: number, row: number): void
-}
 
 /** The longest letter with its marks, in UTF-16 units: enough for every script, and for the flags of regions. */
 const longestLetter = 16
@@ -71,7 +18,7 @@ const sliceSize = 2048
  * keep out only what nobody could read or use.
  */
 export function boundOutput(term: Terminal) {
-  const core = (term as unknown as { _core: Core })._core
+  const core = coreOf(term)
   boundTurns(term, core)
   boundRepeatCounts(core)
   boundMarks(core)
@@ -108,12 +55,11 @@ function boundTurns(term: Terminal, { _inputHandler: handler, _writeBuffer: outp
 
 /** Some control sequences (ECMA-48) are carried out as many times as their count says, up to two billion. */
 function boundRepeatCounts(core: Core) {
-  const term = core as unknown as Terminal
   // Beyond the size of the screen a count changes nothing.
   const bounds = {
-    b: () => term.cols * term.rows, // REP
-    IZ: () => term.cols, // CHT, CBT
-    LMST: () => term.rows, // IL, DL, SU, SD
+    b: () => core.cols * core.rows, // REP
+    IZ: () => core.cols, // CHT, CBT
+    LMST: () => core.rows, // IL, DL, SU, SD
   }
   for (const [finals, bound] of Object.entries(bounds))
     for (const final of finals)

@@ -6,6 +6,7 @@ import { paneTabIds } from '../session/pane-tree'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { agentNameOf } from './agent-band'
+import { coreOf } from './internals'
 
 /**
  * How the pane takes part in its tab's broadcast. An agent's terminal never does: the agent would read the passwords too.
@@ -52,7 +53,7 @@ export function listenToInput(
   listener: (text: string, isReport: boolean) => void,
 ): IDisposable {
   let isTyped = false
-  const { coreService } = (term as unknown as { _core: Core })._core
+  const { coreService } = coreOf(term)
   const listeners = [
     coreService.onUserInput(() => (isTyped = true)), // this comes just before the typed text
     term.onData(text => {
@@ -62,8 +63,4 @@ export function listenToInput(
     }),
   ]
   return { dispose: () => listeners.forEach(one => one.dispose()) }
-}
-
-interface Core {
-  coreService: { onUserInput(listener: () => void): IDisposable }
 }

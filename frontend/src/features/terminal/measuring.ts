@@ -1,26 +1,8 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** The parts of xterm.js that this needs and that its public interface hides. */
-interface Core {
-  _renderService: { _renderer: { value: Renderer } }
-}
+import { coreOf } from './internals'
 
-interface Renderer {
-  _widthCache: WidthCache
-  _rowElements: HTMLElement[]
-  handleCharSizeChanged(): void
-  renderRows(start: number, end: number): void
-}
-
-interface WidthCache {
-  _measureElements: HTMLElement[]
-  _holey: Map<string, number>
-  _measure(text: string, variant: number): number
-  clear(): void
-}
-
-export const rendererOf = (term: Terminal) =>
-  (term as unknown as { _core: Core })._core._renderService._renderer.value
+export const rendererOf = (term: Terminal) => coreOf(term)._renderService._renderer.value!
 
 /**
  * xterm.js rounds the widths by which it spaces the letters. Where the desktop enlarges its texts, a full line then comes

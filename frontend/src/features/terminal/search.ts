@@ -3,33 +3,7 @@ import type { Terminal } from '@xterm/xterm'
 
 import { takingTurns } from '@/bridge'
 
-interface Position {
-  startRow: number
-  startCol: number
-}
-
-type CachedLine = [text: string, rowStarts: number[]]
-
-interface Engine {
-  _findInLine(
-    text: string,
-    from: Position,
-    options?: { caseSensitive?: boolean },
-    isUpwards?: boolean,
-  ): unknown
-  _bufferColsToStringOffset(row: number, columns: number): number
-  _lineCache: {
-    initLinesCache(): void
-    _destroyLinesCache(): void
-    getLineFromCache(row: number): CachedLine | undefined
-    setLineInCache(row: number, line: CachedLine): void
-    translateBufferLineToStringWithWrap(row: number, trimsEnd: boolean): CachedLine
-  }
-}
-
-interface Core {
-  buffer: { lines: { get(row: number): { isWrapped: boolean } | undefined } }
-}
+import { coreOf, engineOf, type SearchPosition } from './internals'
 
 /**
  * The addon searches row by row, and for each one and each match it goes through the whole line that the row belongs to.
@@ -39,13 +13,9 @@ interface Core {
 export class LineSearch extends SearchAddon {
   private term!: Terminal
 
-  private get engine() {
-    return (this as unknown as { _engine: Engine })._engine
-  }
-
   /** The line that begins in this row, from the addon's cache if it is there. */
-  private lineAt(row: number): CachedLine {
-    const cache = this.engine._lineCache
+  private lineAt(row: number) {
+    const cache = engineOf(this)._lineCache
     const known = cache.getLineFromCache(row)
     const line = known ?? cache.translateBufferLineToStringWithWrap(row, true)
     if (!known) cache.setLineInCache(row, line)
@@ -57,7 +27,7 @@ export class LineSearch extends SearchAddon {
    * gives up when nobody wants it any more, or when new output has emptied the cache.
    */
   async readLines(isWanted: () => boolean): Promise<void> {
-    const cache = this.engine._lineCache
+    const cache = engineOf(this)._lineCache
     const { active } = this.term.buffer
     cache.initLinesCache()
     const turn = takingTurns()
@@ -74,12 +44,12 @@ export class LineSearch extends SearchAddon {
   override activate(term: Terminal) {
     super.activate(term)
     this.term = term
-    const engine = this.engine
+    const engine = engineOf(this)
     const cache = engine._lineCache
     const findInLine = engine._findInLine
     const offsetOf = engine._bufferColsToStringOffset
     const translate = cache.translateBufferLineToStringWithWrap
-    const rowAt = (row: number) => (term as unknown as { _core: Core })._core.buffer.lines.get(row)
+    const rowAt = (row: number) => coreOf(term).buffer.lines.get(row)
 
     let minds = false // whether the case counts
     const cased = (text: string) => (minds ? text : text.toLowerCase())
@@ -97,7 +67,7 @@ export class LineSearch extends SearchAddon {
 
     // A search calls this for one row after the other, always with the same position object. So a wrapped row that it
     // comes to from above can be skipped: the whole line was searched with its first row.
-    let last: Position | undefined
+    let last: SearchPosition | undefined
     engine._findInLine = (text, from, { caseSensitive = false } = {}, isUpwards = false) => {
       if (minds !== caseSensitive) {
         minds = caseSensitive
