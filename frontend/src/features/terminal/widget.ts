@@ -14,6 +14,7 @@ import { boundDrawing } from './drawing'
 import { takeOverPasting } from './paste'
 import { address, tooltipOf } from './links'
 import { boundMeasuring, measureExactly } from './measuring'
+import { keepCursorInText } from './reflow'
 import './screen.css'
 import { LineSearch } from './search'
 import { forgetSelection, selectLongText } from './selection'
@@ -36,6 +37,7 @@ export class Widget {
       logLevel: 'off', // xterm.js would write every stray byte of a binary file into velith's log
     })
     boundOutput(this.term)
+    keepCursorInText(this.term)
     forgetSelection(this.term)
     scrollPrograms(this.term)
     takeOverChords(this.term)
