@@ -595,16 +595,18 @@ test('of what somebody types on while a tab connects, the end does not run witho
   }
 })
 
-test('a terminal that a program fills asks before it closes', async () => {
+test('a terminal asks before it closes while a command runs, but not for a pager', async () => {
   await connect(window, 'remote')
-  enter(String.raw`printf '\e[?1049hfull-%s' $((2*2)); read; printf '\e[?1049lover-%s\n' $((3*3))`)
-  await shows(window, 'full-4')
+  enter('echo runs-$((2*2)); read; echo over-$((3*3))')
+  await shows(window, 'runs-4')
   press('ctrl+shift+w')
   await window.sees('A program still runs in remote, and what is not saved there will be lost.')
   press('Escape')
   await dialogIsGone(window)
   press('Return')
   await shows(window, 'over-9')
+  enter('seq 500 | less')
+  await shows(window, '\n:')
   press('ctrl+shift+w')
   await stripIs(window, 'lab*')
 })

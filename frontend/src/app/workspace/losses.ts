@@ -6,6 +6,7 @@ import { copiesVia, isUnsent, takeUntold, type Copy } from '@/features/programs/
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
+import type { LatestCommand } from '@/features/terminal/latest-command'
 import { useScreens } from '@/features/terminal/screens'
 import { unfinishedCount } from '@/features/transfers/store'
 import { useTunnels } from '@/features/tunnels/store'
@@ -47,16 +48,30 @@ export function questionAbout(
 }
 
 /**
- * What closing these terminals would end that somebody may be in the middle of: an editor fills its terminal, and a
- * prompt doesn't.
+ * Whether closing the terminal would cut off a command or an editor. While they wait for a line, shells have the marks
+ * around pastes on, and so have editors; while a command runs they are off.
  */
+export function isBusy({ term, outputStart }: Pick<LatestCommand, 'term' | 'outputStart'>): boolean {
+  const { active, normal } = term.buffer
+  const isFull = active.type === 'alternate'
+  if (!outputStart || term.modes.bracketedPasteMode) return isFull
+  // A pager has nothing to lose, but an upgrade can fill the screen with a question.
+  const hasPrinted = () => {
+    const start = Math.max(outputStart.line, 0) // it can have scrolled out
+    const rows = Array.from({ length: normal.baseY + normal.cursorY + 1 - start }, (_, i) => start + i)
+    return rows.some(row => normal.getLine(row)?.translateToString(true))
+  }
+  return !isFull || hasPrinted()
+}
+
+/** What closing these terminals would end that somebody may be in the middle of. */
 export function describePrograms(panes: readonly Tab[]): string {
   const { screens } = useScreens.getState()
-  const titles = panes.flatMap(tab =>
-    isRunning(tab) && screens[tab.sshSessionId ?? '']?.term.buffer.active.type === 'alternate'
-      ? tab.title
-      : [],
-  )
+  const isCutOff = (tab: Tab) => {
+    const screen = isRunning(tab) && screens[tab.sshSessionId ?? '']
+    return screen && isBusy(screen.latestCommand)
+  }
+  const titles = panes.filter(isCutOff).map(({ title }) => title)
   if (titles.length === 0) return ''
   return `A program still runs in ${listed(titles)}, and what is not saved there will be lost.`
 }

@@ -5,6 +5,7 @@ import type { SessionEnd } from '@/bridge/commands.gen'
 
 import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
+import { LatestCommand } from './latest-command'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
 import { useScreens } from './screens'
@@ -43,6 +44,7 @@ export class TerminalScreen {
   readonly replaces: string | undefined
   /** The session whose text stands above that of this one. */
   readonly follows: string | undefined
+  readonly latestCommand: LatestCommand
   readonly #widget: Widget
   readonly #inputs: IDisposable[]
   readonly #observer = new ResizeObserver(() => this.fit())
@@ -84,7 +86,9 @@ export class TerminalScreen {
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
     const credit = new Credit(bytes => this.#acknowledge(bytes))
     this.#output = new Output(this.term, bytes => credit.add(bytes))
+    this.latestCommand = new LatestCommand(this.term)
     this.#inputs = [
+      this.latestCommand,
       listenToInput(this.term, (text, isReport) => this.#input(text, isReport)),
       this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
     ]

@@ -1,0 +1,31 @@
+import { Terminal } from '@xterm/xterm'
+import { expect, test } from 'vitest'
+
+import { LatestCommand } from '@/features/terminal/latest-command'
+
+import { isBusy } from './losses'
+
+const prompt = '\x1b[?2004h$ '
+const bash = `${prompt}make\r\n\x1b[?2004l\r`
+const zsh = `${prompt}make\x1b[?2004l\r\r\n`
+const fill = '\x1b[?1049h'
+
+test.each([
+  ['a prompt', prompt, false],
+  ['a command of bash', bash, true],
+  ['a command of zsh', zsh, true],
+  ['the prompt after a command', `${bash}made\r\n${prompt}`, false],
+  ['an editor', `${bash}${fill}\x1b[?2004h`, true],
+  ['a pager', `${bash}${fill}text`, false],
+  ['a pager of zsh', `${zsh}${fill}text`, false],
+  ['an upgrade that asks a question', `${bash}Unpacking\r\n${fill}Keep the file?`, true],
+  ['the same after much output', `${bash}${'Unpacking\r\n'.repeat(3000)}${fill}Keep the file?`, true],
+  ['a prompt without marks', '$ ', false],
+  ['a command of a shell without marks', '$ make\r\n', false],
+  ['any program that fills the terminal of a shell without marks', `$ less\r\n${fill}`, true],
+])('%s is busy: %s', async (_, output, busy) => {
+  const term = new Terminal()
+  const latest = new LatestCommand(term)
+  await new Promise<void>(done => term.write(output, done))
+  expect(isBusy(latest)).toBe(busy)
+})
