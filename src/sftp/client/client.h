@@ -46,7 +46,7 @@ class SftpClient {
 
     // Keeps other accounts' links from leading requests elsewhere: see PathGuard. Call it for a server that
     // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT is
-    // guarded only in for_one_work(), and SETSTAT never.
+    // guarded only in for_one_work(), and SETSTAT never: as root, a script changes permissions.
     void guard_paths(std::uint32_t person);
 
     // The same connection, for several requests about one thing, such as an upload. If the server runs as

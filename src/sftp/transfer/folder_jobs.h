@@ -4,6 +4,9 @@
 #include "sftp/transfer/job_run.h"
 
 // Turns what is in a folder into jobs. What can't be transferred is left out and named. The rest arrives.
+//
+// Only a folder that can't be read or made itself is refused as a whole, and one of a server that makes up
+// names which lead out of it, or entries without end.
 namespace velith::sftp {
 
 struct TransferRequest {
