@@ -551,4 +551,13 @@ test('after velith was killed, the next start tells where the copies of other pr
   t.after(next.close)
   await next.sees('velith ended while they had 1 file of a server open.')
   await next.sees(copy.split('/').slice(0, -3).join('/'))
+
+  await next.click('button', 'Dismiss')
+  await next.seesNoMore('velith ended while')
+  const other = spawn('xmessage', ['another program'])
+  t.after(() => other.kill())
+  await until(() => next.run(() => !document.hasFocus()))
+  save('more')
+  other.kill()
+  await next.sees('velith ended while they had 1 file of a server open.')
 })

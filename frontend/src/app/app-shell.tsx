@@ -62,10 +62,14 @@ export function AppShell() {
     if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
   useEffect(keepBackups, [])
-  useEffect(
-    () => void tellOfLeftCopies().catch(reportFailure('Could not look for files of other programs')),
-    [],
-  )
+  useEffect(() => {
+    const tell = () =>
+      void tellOfLeftCopies().catch(reportFailure('Could not look for files of other programs'))
+    tell()
+    // Somebody who comes back from a program that is still open may have saved there just now.
+    addEventListener('focus', tell)
+    return () => removeEventListener('focus', tell)
+  }, [])
   useSubscription(
     () =>
       listenEvent('ssh-fingerprint-seen', ({ payload }) => {

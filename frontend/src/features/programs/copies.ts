@@ -303,6 +303,7 @@ export async function tellOfLeftCopies() {
   if (paths.length === 0) return
   const folder = parentOf(parentOf(parentOf(paths[0]!)))
   const notice = toast.warning('Saves of other programs may be only on this computer', {
+    id: 'left copies',
     description: `velith ended while they had ${counted(paths.length, 'file')} of a server open. What they save there reaches no server, and stays only until you log out: ${folder}`,
     duration: Infinity,
   })
