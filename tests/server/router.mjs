@@ -48,12 +48,13 @@ function route(request, bytes, headers) {
   const { pathname, searchParams } = new URL(request.url, 'http://server')
   const name = `${request.method === 'HEAD' ? 'GET' : request.method} ${pathname}`
   const { pattern, access, run } = routes.find(({ pattern }) => pattern.test(name)) ?? notFound('route')
-  const session = sessionOf(/^Bearer (.+)$/.exec(request.headers.authorization)?.[1])
+  const token = /^Bearer (.+)$/.exec(request.headers.authorization)?.[1]
+  const session = sessionOf(token)
   const account = session && state.accounts[session.userId]
   admit(access, account)
   const query = Object.fromEntries(searchParams)
   const segments = pattern.exec(name).slice(1).map(decodeURIComponent)
-  return run({ body: parse(bytes), size: bytes.length, query, session, account, headers }, ...segments)
+  return run({ body: parse(bytes), size: bytes.length, query, token, session, account, headers }, ...segments)
 }
 
 export async function answer(request, response) {

@@ -1,5 +1,5 @@
 // Sessions, and what serves once and for a short while: login ids, challenges and mailed codes.
-import { randomBytes, randomInt, randomUUID } from 'node:crypto'
+import { createHash, randomBytes, randomInt, randomUUID } from 'node:crypto'
 
 import { refuse } from './refusal.mjs'
 import { state } from './state.mjs'
@@ -26,10 +26,23 @@ export function sessionOf(token) {
   return session?.expiresAt > Date.now() ? session : undefined
 }
 
-export function endSessions(account, except) {
-  for (const session of Object.values(state.sessions))
-    if (session.userId === account.id && session !== except) delete state.sessions[session.token]
+const hashOf = token => createHash('sha256').update(token).digest('hex')
+
+/** Remembers for as long as the session would have lasted that somebody has ended it. */
+export function endSession({ token, expiresAt }) {
+  state.revoked[hashOf(token)] = expiresAt
+  delete state.sessions[token]
 }
+
+export const wasRevoked = token => token !== undefined && state.revoked[hashOf(token)] > Date.now()
+
+export const sessionsOf = account =>
+  Object.values(state.sessions).filter(({ userId }) => userId === account.id)
+
+export const endSessions = (account, except) =>
+  sessionsOf(account)
+    .filter(session => session !== except)
+    .forEach(endSession)
 
 export const grantScope = (session, scope) => (session.scopes[scope] = Date.now() + tenMinutes)
 

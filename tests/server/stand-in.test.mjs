@@ -149,7 +149,8 @@ test('a reset ends the sessions, and a mailbox alone changes no vault', async ()
   const closed = once(socket, 'close')
   await register(ann, '/auth/opaque/register/reset', { otp: await mailedCode(ann, 'forget-password') })
   assert.equal((await closed)[0].code, 4001)
-  assert.equal(await ask(ann, 'GET', '/auth/get-session'), null)
+  assert.equal((await ask(ann, 'GET', '/auth/get-session')).code, 'SESSION_REVOKED')
+  assert.equal(await ask({ token: 'none' }, 'GET', '/auth/get-session'), null)
 
   await signIn(ann)
   const { challenge } = await ask(ann, 'POST', '/encryption/recovery-challenge', {

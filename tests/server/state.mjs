@@ -9,7 +9,7 @@ import { newPrivateKey } from './signatures.mjs'
 export const state = {}
 
 /** Clients choose the keys of these, so they inherit no names. */
-const tables = ['accounts', 'sessions', 'tickets', 'records', 'teams', 'shares', 'sharedEntries']
+const tables = ['accounts', 'sessions', 'revoked', 'tickets', 'records', 'teams', 'shares', 'sharedEntries']
 
 let file
 let saved

@@ -394,10 +394,10 @@ test("settings come down the first time, and later each device's own changes go 
 test('only the server says that a session has ended', async t => {
   const email = `${randomUUID()}@example.org`
   const a = await (await newDevice(t, standIn)).signUpAs(email)
-  const hasEnded = async () => (await a.sync(), a.server.useServerStore.getState().hasSessionEnded)
+  const hasEnded = async () => (await a.sync(), a.server.useServerStore.getState().sessionEnd)
   a.line.fault = request => isPull(request) && { status: 401 }
-  assert.equal(await hasEnded(), false)
+  assert.equal(await hasEnded(), undefined)
   mend(a)
   await standIn.test('account', { email, action: 'end-sessions' })
-  assert.equal(await hasEnded(), true)
+  assert.equal(await hasEnded(), 'revoked')
 })

@@ -17,6 +17,7 @@ import {
   signUp,
 } from './server-account.mjs'
 import { startRelay, startStandIn } from './stand-in.mjs'
+import { refuse } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711', name: 'Anna' }
 const stateFolder = `${process.env.HOME}/server`
@@ -153,6 +154,25 @@ test('the server has learnt no secret, and no token is with the page or in a log
     logs(),
   ].join()
   for (const secret of [...tokens, ...secrets]) assert.ok(!onDevice.includes(secret), secret)
+})
+
+test('a device that was signed out from afar no longer opens offline; one whose session was merely lost does', async () => {
+  for (const [action, end] of [
+    ['lose-sessions', () => isOpen(window)],
+    ['end-sessions', () => isAt(window, '/auth/sign-in')],
+  ]) {
+    await refuse(window, 'keychain_delete_token')
+    await standIn.test('account', { email: anna.email, action })
+    await window.run(() => void dispatchEvent(new Event('online')))
+    await isAt(window, '/auth/sign-in')
+    relay.fault = () => 'cut'
+    await restart()
+    await end()
+    relay.fault = () => {}
+    await window.reload()
+    await isAt(window, '/auth/sign-in')
+    await signIn(window, anna)
+  }
 })
 
 test('a device from which its last account was removed can begin again', async () => {

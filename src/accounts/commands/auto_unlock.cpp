@@ -50,7 +50,7 @@ Result<void, Refusal> sek_clear_session(const shell::App& app, key_manager::KeyM
 Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, key_manager::KeyManagerState& keys,
                                               const std::string& user_id) {
     log::info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", user_id);
-    TRY(keys.lock()->require_user(user_id));
+    TRY(keys.lock()->require_user_or_signed_out(user_id));
     if (const auto deleted = delete_account_sek(app, user_id))
         log::info("[SEK Manager] sek_disable_auto_unlock: SEK removed from keychain for user: {}", user_id);
     else

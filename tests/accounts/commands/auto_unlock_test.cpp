@@ -44,15 +44,15 @@ TEST_F(AutoUnlock, OpensTheLastStoredSessionUntilItsKeyIsGone) {
     for (const auto* command : {"sek_store_session", "sek_disable_auto_unlock", "sek_clear_session"})
         EXPECT_EQ(call(command, user), mismatch);
     EXPECT_TRUE(open(third));
-    for (const bool is_locked : {false, true}) {
-        sign_in("u1");
-        store();
-        if (is_locked)
-            call("km_logout");
-        EXPECT_EQ(call("sek_clear_session", user), "null");
-        EXPECT_EQ(call("km_is_logged_in"), "false");
-        EXPECT_EQ(open(third).error(), "SEK not found in keychain");
-    }
+    for (const auto* command : {"sek_clear_session", "sek_disable_auto_unlock"})
+        for (const bool is_locked : {false, true}) {
+            sign_in("u1");
+            store();
+            if (is_locked)
+                call("km_logout");
+            EXPECT_EQ(call(command, user), "null");
+            EXPECT_EQ(open(third).error(), "SEK not found in keychain");
+        }
 }
 
 TEST_F(AutoUnlock, SaysWhatIsWrongWithAKeptSession) {

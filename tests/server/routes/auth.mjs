@@ -5,6 +5,7 @@ import { server as opaque } from '@serenity-kit/opaque'
 
 import { refuse, refused, shortTexts, texts } from '../refusal.mjs'
 import {
+  endSession,
   endSessions,
   grantScope,
   issueTicket,
@@ -14,6 +15,7 @@ import {
   startSession,
   takeCode,
   takeTicket,
+  wasRevoked,
 } from '../sessions.mjs'
 import { accountAt, normalEmail, state } from '../state.mjs'
 
@@ -137,15 +139,16 @@ export const open = {
       takeTicket('link', body.code) ?? refuse(400, 'INVALID_CODE', 'The sign-in link was refused.')
     return askForSecondFactor(state.accounts[userId]) || sessionInBody(state.accounts[userId])
   },
-  'GET /api/auth/get-session'({ session, account }) {
+  'GET /api/auth/get-session'({ token, session, account }) {
+    if (wasRevoked(token)) refuse(401, 'SESSION_REVOKED', 'This device was signed out.')
     if (!session) return null
-    const { id, userId, token, expiresAt } = session
+    const { id, userId, expiresAt } = session
     return { user: userOf(account), session: { id, userId, token, expiresAt } }
   },
 }
 
 export const signedIn = {
-  'POST /api/auth/sign-out': ({ session }) => void delete state.sessions[session.token],
+  'POST /api/auth/sign-out': ({ session }) => endSession(session),
   'POST /api/auth/opaque/stepup/verify'({ body, session, account }) {
     if (!scopes.includes(body.scope)) refused('There is no such scope.')
     if (finishLogin(body) !== account) wrongPassword()

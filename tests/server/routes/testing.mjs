@@ -1,7 +1,7 @@
 // What no real server has: the mailbox, the administrator's switches, and lies.
 import { publish, trust } from '../log/log.mjs'
 import { notFound } from '../refusal.mjs'
-import { endSessions, issueTicket } from '../sessions.mjs'
+import { endSessions, issueTicket, sessionsOf } from '../sessions.mjs'
 import { keyListData, keyListMessage, newPrivateKey, publicKeyOf, signed } from '../signatures.mjs'
 import { tell } from '../sockets.mjs'
 import { accountAt, normalEmail, state } from '../state.mjs'
@@ -9,6 +9,7 @@ import { announceAccess, announceTeam } from './teams.mjs'
 
 const actions = new Map([
   ['end-sessions', account => endSessions(account)],
+  ['lose-sessions', account => sessionsOf(account).forEach(({ token }) => void delete state.sessions[token])],
   ['require-terms', account => void (account.termsDue = true)],
   ['require-second-factor', account => void (account.hasSecondFactor = true)],
   [

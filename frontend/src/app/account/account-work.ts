@@ -30,7 +30,7 @@ async function refreshFromServer({ userId, displayName, server }: ServerAccount)
     import('@/features/account/server-keys'),
   ])
   const session = await getSession(userId).finally(check)
-  if (!session) return reportSessionEnded()
+  if (typeof session === 'string') return reportSessionEnded(session)
   const { email, name } = session.user
   if (email !== server.email || (name || '') !== displayName)
     await recordAccount(session.user).then(

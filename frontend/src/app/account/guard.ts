@@ -29,7 +29,7 @@ import {
   openUser,
   wasLocked,
 } from '@/features/account/vaults'
-import { watchAccount } from '@/features/server/store'
+import { watchAccount, type SessionEnd } from '@/features/server/store'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
 import { unsavedHere } from '../unsaved'
@@ -79,7 +79,7 @@ export async function runGuard(): Promise<void> {
       : ({ name: (await opensByItself(account)) ? 'unlocked' : 'password', isReachable: false } as const)
     if (!outcome || !isCurrent()) return
     if (outcome.name === 'unlocked') await openAccount(account, outcome.isReachable)
-    else if (outcome.name === 'session ended') await dropEndedSession(account.userId, toSignIn)
+    else if (outcome.name === 'session ended') await dropEndedSession(account.userId, outcome.end, toSignIn)
     else end(outcome.name === 'redirect' ? outcome : { name: 'password', account })
   } catch (failure) {
     end({ name: 'failed', error: errorText(failure) })
@@ -211,8 +211,11 @@ export async function lock(account: Account, tabs: KeptTab[]) {
 /**
  * Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. What
  * isn't saved yet delays this: a window that somebody keeps for its text, and what `unsavedHere` names.
+ *
+ * A session is revoked when a computer was lost, so from then on this one no longer opens the vault without the server.
+ * Where the server has merely lost its sessions, it still does.
  */
-export async function dropEndedSession(userId: string, next?: Stage): Promise<void> {
+export async function dropEndedSession(userId: string, end: SessionEnd, next?: Stage): Promise<void> {
   const check = watchAccount('closing the account')
   const waitFor = async (what: string, isOver: Promise<unknown>) => {
     const notice = toast.warning('This device was signed out', {
@@ -225,6 +228,10 @@ export async function dropEndedSession(userId: string, next?: Stage): Promise<vo
   }
   // A keyring that refuses must not leave the vault open. The next start finds out anew that the session has ended.
   const goOn = (failure: unknown) => console.error('[Guard] Could not forget the session:', failure)
+  if (end === 'revoked') {
+    const { forgetOfflineCopy } = await import('@/features/account/offline-copy')
+    await forgetOfflineCopy(userId).catch(goOn)
+  }
   await callCommand('keychain_delete_token', { userId }).catch(goOn)
   await callCommand('cache_clear_active_user').catch(goOn)
   await useSessionStore.getState().initialize()

@@ -23,17 +23,17 @@ export function ServerGates({ children }: { children: ReactNode }) {
   const { pathname, key } = useLocation()
   const isLocal = useServerStore(isLocalLoaded)
   const termsRequired = useServerStore(({ termsRequired }) => termsRequired)
-  const hasSessionEnded = useServerStore(({ hasSessionEnded }) => hasSessionEnded)
+  const sessionEnd = useServerStore(({ sessionEnd }) => sessionEnd)
   const isIncompatible = useServerCompatibilityStore(({ status }) => status === 'incompatible')
   useCompatibilityChecks(isLocal)
   useSignInLinks()
   useEffect(() => {
-    if (!hasSessionEnded) return
-    dropEndedSession(useServerStore.getState().userId!).then(
+    if (!sessionEnd) return
+    dropEndedSession(useServerStore.getState().userId!, sessionEnd).then(
       () => location.replace(signInPath),
       reportFailure('Could not close the account'),
     )
-  }, [hasSessionEnded])
+  }, [sessionEnd])
 
   if (isLocal || needsNoServer.test(pathname)) return children
   // A wrong address must not shut the only page on which it can be changed.

@@ -88,7 +88,16 @@ test.each<[string, Record<string, unknown>, string]>([
     '/auth/sign-in',
   ],
   ['the session has ended', { 'auth/get-session': null }, 'session ended'],
-  ['it ends a moment later', { 'encryption/status': 401 }, 'session ended'],
+  [
+    'it ends a moment later',
+    {
+      'auth/get-session': (asked: string[]) =>
+        asked.includes('encryption/status') ? null : usual['auth/get-session'],
+      'encryption/status': 401,
+    },
+    'session ended',
+  ],
+  ['something on the way refuses a question', { 'encryption/status': 401 }, 'unlocked'],
   ['terms are due', { 'account/terms': { required: true } }, '/auth/terms'],
   [
     'the password was reset',

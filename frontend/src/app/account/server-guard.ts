@@ -15,11 +15,12 @@ import {
   needsRecovery,
   type Session,
 } from '@/features/server/session'
+import type { SessionEnd } from '@/features/server/store'
 
 export type Outcome =
   | { name: 'unlocked'; isReachable: boolean }
   | { name: 'password' }
-  | { name: 'session ended' }
+  | { name: 'session ended'; end: SessionEnd }
   | { name: 'redirect'; to: string }
 
 const toSignIn: Outcome = { name: 'redirect', to: '/auth/sign-in' }
@@ -63,7 +64,7 @@ export async function guardServerAccount(
       return undefined
     })
   if (!isCurrent()) return
-  if (session === null) return { name: 'session ended' }
+  if (typeof session === 'string') return { name: 'session ended', end: session }
   useSigningIn.setState({ user: session?.user ?? userOf(account) })
   if (!session && !isUnlocked && !(await restoreOfflineSession(userId, answeredWithError))) return toSignIn
   const terms =
@@ -78,7 +79,10 @@ export async function guardServerAccount(
   if ((await terms)?.required) return { name: 'redirect', to: '/auth/terms' }
   if (!isCurrent()) return
   if (isUnlocked) return { name: 'unlocked', isReachable: server.isReachable }
+  return openVault(userId, session, server)
+}
 
+async function openVault(userId: string, session: Session | undefined, server: Questions): Promise<Outcome> {
   reach('startVaultDecrypt')
   const opens = await tryAutoLogin(userId, session, server)
   reach('startSetupCheck')
@@ -86,10 +90,10 @@ export async function guardServerAccount(
     opens && checkNeedsRecovery(userId, server),
     server
       .ask(options => checkSetup(userId, options))
-      .catch(failure => (failure?.status === 401 ? null : undefined)),
+      .catch(failure => (failure?.status === 401 ? askForEnd(userId, server) : undefined)),
   ])
   if (mustRecover) return toRecovery
-  if (status === null) return { name: 'session ended' }
+  if (typeof status === 'string') return { name: 'session ended', end: status }
   if (status?.needsSetup) {
     // The server has lost this vault's key, but the device still has it, so the vault opens as if offline. Setting up a
     // new key would make everything here unreadable.
@@ -97,9 +101,17 @@ export async function guardServerAccount(
     return { name: 'redirect', to: '/encryption-setup?firstTime=true' }
   }
   if (!opens)
-    return { name: (await callCommand('keychain_has_token', { userId })) ? 'password' : 'session ended' }
+    return (await callCommand('keychain_has_token', { userId }))
+      ? { name: 'password' }
+      : { name: 'session ended', end: 'lost' }
   if (status?.needsRecoveryKeyConfirmation) return { name: 'redirect', to: '/recovery/generate?firstTime=' }
   return { name: 'unlocked', isReachable: server.isReachable }
+}
+
+/** The session may have ended since the guard asked for it. */
+async function askForEnd(userId: string, server: Questions): Promise<SessionEnd | undefined> {
+  const session = await server.ask(options => getSession(userId, options)).catch(() => {})
+  return typeof session === 'string' ? session : undefined
 }
 
 /** Whether the device has what opens the account without its server. */

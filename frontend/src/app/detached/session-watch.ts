@@ -10,7 +10,7 @@ async function look() {
   const { account } = useAccount.getState()
   if (!account?.server || (await isWindowOpen(mainWindow))) return
   // The page of the main window finds that out as well, and closes the vault.
-  if ((await getSession(account.userId)) === null) await reopenMainWindow()
+  if (typeof (await getSession(account.userId)) === 'string') await reopenMainWindow()
 }
 
 /** Gives the function that ends it. */

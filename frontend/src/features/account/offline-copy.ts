@@ -64,9 +64,11 @@ async function store({ user, session }: Session, encryptionData: EncryptionData,
   })
 }
 
-/** Deletes the offline copy: from then on only the password and the server open the account. */
-export async function forgetOfflineCopy(userId: string): Promise<void> {
-  await callCommand('sek_clear_session', { userId })
-  await callCommand('cache_delete_remembered_session', { userId })
-  await callCommand('cache_delete_offline_session', { userId })
-}
+/**
+ * Deletes the offline copy: from then on only the password and the server open the account. A vault that is open stays
+ * so. Each step alone is enough, so the others are taken also when one fails.
+ */
+export const forgetOfflineCopy = (userId: string): Promise<unknown> =>
+  callCommand('sek_disable_auto_unlock', { userId })
+    .finally(() => callCommand('cache_delete_remembered_session', { userId }))
+    .finally(() => callCommand('cache_delete_offline_session', { userId }))

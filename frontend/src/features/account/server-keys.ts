@@ -160,7 +160,7 @@ export async function changePassword(user: User, current: string, next: string):
     )
   })
   await getSession(user.id)
-    .then(session => session && renewOfflineCopy(session))
+    .then(session => (typeof session === 'string' ? undefined : renewOfflineCopy(session)))
     .catch(warnOfOfflineCopy)
 }
 

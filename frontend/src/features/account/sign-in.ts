@@ -76,7 +76,7 @@ async function openVault(userId: string, flow: string, options: Options): Promis
   useServerStore.setState({ termsRequired: false })
   const isKnown = await admit(userId)
   const session = await getSession(userId)
-  if (!session)
+  if (typeof session === 'string')
     throw new Error('velith could not keep the session in the keyring. Unlock the keyring and try again.')
   const { user } = session
   useSigningIn.setState({ user })

@@ -82,8 +82,12 @@ test("a page in a server's place is neither a success nor the end of a session",
   answering(200, '<html>')
   await expect(ask('/api/sync')).rejects.toThrow("The server's answer to /api/sync can't be read.")
   await expect(getSession('u1')).rejects.toThrow()
+  answering(401, '{"code":"UNAUTHORIZED"}')
+  await expect(getSession('u1')).rejects.toThrow()
   answering(200, 'null')
-  expect(await getSession('u1')).toBeNull()
+  expect(await getSession('u1')).toBe('lost')
+  answering(401, '{"code":"SESSION_REVOKED"}')
+  expect(await getSession('u1')).toBe('revoked')
 })
 
 test('an answer over which the window would stand still is not read', async () => {

@@ -3,18 +3,19 @@ import type { Commands } from '@/bridge'
 import { text } from '@/bridge/readers'
 
 import { ask, askIfThere, request, ServerError, type RequestOptions } from './request'
-import { useServerStore, type User } from './store'
+import { useServerStore, type SessionEnd, type User } from './store'
 
 export interface Session {
   user: User
   session: { expiresAt: number | string }
 }
 
-/** Null means that the session has ended, and nothing else does. */
-export async function getSession(userId: string, options?: RequestOptions): Promise<Session | null> {
+/** Only these answers mean that the session has ended: a 401 without the code may come from anything on the way. */
+export async function getSession(userId: string, options?: RequestOptions): Promise<Session | SessionEnd> {
   const path = '/api/auth/get-session'
   const answer = await request(path, { userId, ...options })
-  if (answer.ok && answer.body === null) return null
+  if (answer.ok && answer.body === null) return 'lost'
+  if (answer.status === 401 && answer.body?.code === 'SESSION_REVOKED') return 'revoked'
   const { user, session } = answer.body ?? {}
   if (answer.ok && user?.id === userId && session)
     return { ...answer.body, user: { ...user, email: text(user.email) ?? '', name: text(user.name) } }

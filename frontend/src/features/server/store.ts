@@ -11,6 +11,9 @@ export interface User {
   name?: string | null
 }
 
+/** Why a session is over: a new password or a sign-out has revoked it, or the server knows of none and may have lost it. */
+export type SessionEnd = 'revoked' | 'lost'
+
 export const useServerStore = create(() => ({
   /** The account that is open, or that waits for its password. Requests are made for it. */
   userId: null as string | null,
@@ -19,14 +22,14 @@ export const useServerStore = create(() => ({
   epoch: 0,
   /** The server serves nothing before its terms are accepted. */
   termsRequired: false,
-  /** The server no longer knows the session of the open account. */
-  hasSessionEnded: false,
+  /** Set once the session of the open account is over. */
+  sessionEnd: undefined as SessionEnd | undefined,
 }))
 
 export function setOwner(userId: string | null, accountKind: AccountKind = 'local') {
   const { epoch, ...now } = useServerStore.getState()
   if (now.userId !== userId || now.accountKind !== accountKind)
-    useServerStore.setState({ userId, accountKind, epoch: epoch + 1, hasSessionEnded: false })
+    useServerStore.setState({ userId, accountKind, epoch: epoch + 1, sessionEnd: undefined })
 }
 
 export const isLocalLoaded = ({ userId, accountKind } = useServerStore.getState()) =>
@@ -42,6 +45,7 @@ export function watchAccount(operation: string): () => void {
 
 /**
  * To be called when `getSession` says that the session has ended. The window then closes the account and shows the
- * sign-in page.
+ * sign-in page. The first answer counts: once the device has deleted its token, the server knows of no session.
  */
-export const reportSessionEnded = () => useServerStore.setState({ hasSessionEnded: true })
+export const reportSessionEnded = (end: SessionEnd) =>
+  useServerStore.setState(({ sessionEnd }) => ({ sessionEnd: sessionEnd ?? end }))

@@ -11,12 +11,10 @@ export type ServerRecord = Commands['cache_apply_full_sync_snapshot']['args']['s
 /** Ends the session only if the server itself says that there is none: a 401 may come from anything on the way. */
 export async function checkSession(userId: string) {
   const check = watchAccount('checking the session')
-  if (
-    (await getSession(userId)
-      .finally(check)
-      .catch(() => {})) === null
-  )
-    reportSessionEnded()
+  const session = await getSession(userId)
+    .finally(check)
+    .catch(() => {})
+  if (typeof session === 'string') reportSessionEnded(session)
 }
 
 export async function ask(userId: string, path: string, options?: RequestOptions): Promise<Answer> {
