@@ -17,7 +17,7 @@ import { chooseFile } from './desktop.mjs'
 import { data, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, fill, rowsAre } from './lists.mjs'
-import { connect, focusIsOn, openSettings, pick, press } from './person.mjs'
+import { connect, focusIsOn, openSettings, pick, press, write } from './person.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { startServer } from './server.mjs'
 
@@ -298,7 +298,8 @@ test('on a new computer the password alone brings everything back', async () => 
   await openSection()
   await importFile(exported.slice(home.length + 1), 'wrong') // the chooser begins at home
   await window.sees('Wrong password, or the backup was changed')
-  await window.type('Backup password', password)
+  await focusIsOn(window, 'Backup password')
+  write(password)
   press('Return')
   await window.sees('2 hosts, 1 SSH key, 1 identity, 2 folders and 2 fingerprints')
   await focusIsOn(window, 'Import 4 entries')

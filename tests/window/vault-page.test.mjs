@@ -6,7 +6,7 @@ import { chooseFile, dropFile } from './desktop.mjs'
 import { run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, choose, dialogIsGone, rowsAre, valueOf } from './lists.mjs'
-import { focusIsOn, holdNotices, press } from './person.mjs'
+import { focusIsOn, holdNotices, press, write } from './person.mjs'
 
 const home = process.env.HOME
 
@@ -83,8 +83,9 @@ test('a chosen file needs its passphrase, and brings the certificate beside it',
   await window.click('button', 'Add key')
   await window.appears('[role=dialog] [role=alert]')
   assert.equal(await valueOf(window, 'Private key'), readFileSync(`${home}/signed`, 'utf8'))
-  await window.type('Passphrase', 'open sesame')
-  await window.click('button', 'Add key')
+  await focusIsOn(window, 'Passphrase')
+  write('open sesame')
+  press('Return')
   await rowsAre(window, 'mine', 'signed*')
 
   await window.reload()

@@ -5,7 +5,7 @@ import { useEffect, useRef, useState, type ComponentProps, type FormEvent, type 
 import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
-import { dropKeysBehindDialog, focusOwner, keepsFocus, returnFocus } from './focus'
+import { dropKeysBehindDialog, focusOwner, isFocusLost, keepsFocus, returnFocus } from './focus'
 import { useOwnPresses } from './own-presses'
 
 type WindowProps = {
@@ -112,6 +112,27 @@ export const DialogClose = () => (
 )
 
 /**
+ * When an error follows, selects the password from which the form was sent, or else its last one: whoever types the right
+ * one must not type it behind the wrong one. Not once somebody types on or has gone elsewhere.
+ */
+function useRefusedPassword(error: string | undefined) {
+  const sent = useRef<{ form: Element; from: Element | null }>(undefined)
+  useEffect(() => {
+    if (!error || !sent.current) return
+    const { form, from } = sent.current
+    if (document.activeElement !== from && !isFocusLost()) return
+    const passwords = [...form.querySelectorAll<HTMLInputElement>('input[data-secret]')]
+    const field = passwords.find(password => password === from) ?? passwords.at(-1)
+    field?.focus()
+    field?.select()
+  }, [error])
+  return {
+    noteSubmit: (form: Element) => void (sent.current = { form, from: document.activeElement }),
+    noteChange: () => void (sent.current = undefined),
+  }
+}
+
+/**
  * Asks for something. What it asks stands in the middle and scrolls when it must; title, error and buttons stay.
  * With `onSubmit` it is a form: Enter in a field does what the main button does.
  */
@@ -134,9 +155,11 @@ export function Dialog({
 }) {
   const Body = onSubmit ? 'form' : 'div'
   const [isKept, setKept] = useState(false)
+  const { noteSubmit, noteChange } = useRefusedPassword(error)
   const submit = (event: FormEvent) => {
     event.preventDefault()
     event.stopPropagation() // else React sends the form of an outer dialog too
+    noteSubmit(event.currentTarget)
     onSubmit?.()
   }
   return (
@@ -159,7 +182,10 @@ export function Dialog({
       </header>
       <Body
         className="flex min-h-0 flex-col"
-        onChange={() => setKept(false)}
+        onChange={() => {
+          setKept(false)
+          noteChange()
+        }}
         {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}
       >
         <div className="flex min-h-0 scroll-py-3 flex-col gap-4 overflow-y-auto px-6 py-3 empty:py-1">
