@@ -56,6 +56,7 @@ Result<bool, std::string> cache_wipe_local_data(key_manager::KeyManagerState& ke
     open->reset();
     TRY(cache::to_command_result("cache_wipe_local_data: failed to delete cache files",
                                  cache::delete_database_files(device.file())));
+    device.begins_anew = true;
     log::info("[CacheCommands] {}: local cache removed", command);
     return true;
 }

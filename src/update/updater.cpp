@@ -111,11 +111,7 @@ Result<void, IoError> replace_program(const std::filesystem::path& program, Byte
         return Fail(IoError::last());
     if (as_text(file).starts_with("\177ELF"))
         TRY(check_libraries(part));
-    TRY(staged.rename_to(program));
-    // The new file is in place even if the folder can't be synced.
-    const Descriptor folder(::open(program.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    ::fsync(folder.get());
-    return {};
+    return staged.rename_to(program);
 }
 
 } // namespace

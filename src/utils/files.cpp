@@ -175,6 +175,9 @@ Result<void, IoError> StagedFile::rename_to(const std::filesystem::path& path) {
     if (std::rename(temporary_.c_str(), path.c_str()) < 0)
         return Fail(IoError::last());
     temporary_.clear();
+    // Until the folder is on the disk too, a power cut brings the old file back. Not every folder can be
+    // flushed, and the new file is in place all the same.
+    (void)flush_to_disk(path.parent_path());
     return {};
 }
 

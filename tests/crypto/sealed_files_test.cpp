@@ -81,7 +81,7 @@ TEST_F(SealedFilesTest, KeepWhatTheyAreGiven) {
 
     EXPECT_EQ(fs::status(file_).permissions(), fs::perms(0600));
     EXPECT_EQ(files_beside(), 1u);
-    EXPECT_EQ(steps, (std::vector<std::string>{"flush", "rename", "flush", "rename"}));
+    EXPECT_EQ(steps, (std::vector<std::string>{"flush", "rename", "flush", "flush", "rename", "flush"}));
     std::ifstream stream(file_, std::ios::binary);
     const std::string content(std::istreambuf_iterator<char>(stream), {});
     for (const char* word : {"user-one", "secret", "notes", "version"})

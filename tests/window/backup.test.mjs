@@ -289,6 +289,15 @@ test('a record that cannot be read is named, and backups are made without it', a
   assert.equal(backups.length, 2) // the whole one of the same day is still there
 })
 
+test('whoever has lost the data of this device is offered the backup, not greeted as new', async () => {
+  await window.close()
+  rmSync(`${data}/cache.db`)
+  window = await openWindow()
+  await window.sees("velith's data is missing from this device.")
+  await window.click('button', 'Restore a backup')
+  await window.sees('First make the vault that it goes into.')
+})
+
 test('on a new computer the password alone brings everything back', async () => {
   await window.close()
   rmSync(data, { recursive: true })

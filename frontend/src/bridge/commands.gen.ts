@@ -28,6 +28,7 @@ export interface Commands {
   agents_terminal_take_over: { args: { sessionId: string }; answer: boolean }
   agents_update_labels: { args: { labels: Record<string, HostLabelArgument> }; answer: null }
   cache_apply_full_sync_snapshot: { args: { snapshot: FullSyncSnapshotPayload }; answer: FullSyncSnapshotApplyResult }
+  cache_begin_anew: { args: {}; answer: string }
   cache_clear_active_user: { args: {}; answer: null }
   cache_delete_offline_session: { args: { userId: string }; answer: null }
   cache_delete_remembered_session: { args: { userId: string }; answer: null }
@@ -410,6 +411,7 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'agents_set_tree',
   'agents_update_labels',
   'cache_apply_full_sync_snapshot',
+  'cache_begin_anew',
   'cache_clear_active_user',
   'cache_delete_offline_session',
   'cache_delete_remembered_session',

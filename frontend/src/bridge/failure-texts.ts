@@ -108,6 +108,8 @@ export const meansFullOfAccounts = (text: string) => text.includes('account_limi
 
 export const meansNoKeyring = (text: string) => text === 'Failed to encrypt/decrypt cache database.'
 
+export const meansMissingCache = (text: string) => text === "velith's data is missing from this device."
+
 export const meansDamagedCache = (text: string) => text.includes('the database is damaged: ')
 
 export const meansFullDisk = (text: string) => text === 'Cache operation failed. The disk is full.'

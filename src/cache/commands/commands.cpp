@@ -15,6 +15,11 @@ Result<std::string, std::string> open_device_cache(DeviceCache& device) {
     return json::to_text(TRY(cache_init_device(device)));
 }
 
+Result<std::string, std::string> cache_begin_anew(DeviceCache& device) {
+    begin_anew(device);
+    return open_device_cache(device);
+}
+
 // The cache belongs to the device: whoever signs in finds the same one.
 Result<std::string, std::string> cache_init(DeviceCache& device, const std::string& user_id) {
     log::info("[CacheCommands] Initializing device-scoped cache (user context: {})", user_id);
@@ -61,6 +66,7 @@ cache_execute_sql_batch(DeviceCache& device, const std::vector<SqlBatchStatement
 
 void register_commands(shell::Commands& commands) {
     commands.add("cache_init_device", open_device_cache);
+    commands.add("cache_begin_anew", cache_begin_anew);
     commands.add("cache_init", cache_init);
     commands.add("cache_is_initialized", cache_is_initialized);
     commands.add("cache_execute_sql", cache_execute_sql);

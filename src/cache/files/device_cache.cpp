@@ -3,6 +3,7 @@
 #include "cache/files/open.h"
 #include "cache/files/set_aside.h"
 #include "cache/schema/write_guards.h"
+#include "keychain/keychain.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
 
@@ -27,6 +28,21 @@ std::optional<CacheStatus> status_when_open(CacheSlot& slot) {
         return std::nullopt;
     log::info("[CacheCommands] Cache already initialized");
     return status_of((*open)->report);
+}
+
+bool is_missing(const std::filesystem::path& file) {
+    std::error_code failure;
+    const auto size = std::filesystem::file_size(file, failure);
+    return failure ? failure == std::errc::no_such_file_or_directory : size == 0;
+}
+
+// Whether this device has had accounts, and their database is gone with all its copies. An empty one in its
+// place would greet the person as a new one, and SQLite would delete the log that the lost one has left.
+bool has_lost_database(const std::filesystem::path& file) {
+    if (!is_missing(file) || has_substitute(file))
+        return false;
+    const auto vault = keychain::read_vault();
+    return vault && vault->device_state_revision;
 }
 
 // Installs the triggers that guard the cache before anybody else can use the connection.
@@ -97,6 +113,8 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
         return Fail(keys.error().user_message());
     const CacheKey& key = (*keys)->cache_key;
     const auto file = device.file();
+    if (!device.begins_anew && has_lost_database(file))
+        return Fail(std::string("velith's data is missing from this device."));
 
     auto cache = open_with_timeout(file, key, wait);
     if (!cache && cache.error().kind() != CacheError::Kind::Corruption) {
@@ -124,6 +142,13 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
         if (auto saved = open_device_scoped(file, key))
             status = finalize_cache_init(std::move(*saved), device.slot);
     return status;
+}
+
+void begin_anew(DeviceCache& device) {
+    const auto opening = device.opening.lock();
+    if (is_missing(device.file()))
+        keep_lost_log(device.file());
+    device.begins_anew = true;
 }
 
 } // namespace velith::cache

@@ -3,6 +3,7 @@
 #include "cache/connection/connection.h"
 #include "utils/json.h"
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -24,6 +25,9 @@ struct DeviceCache {
 
     std::filesystem::path file() const { return folder / "cache.db"; }
 
+    // While it isn't set, a missing database isn't replaced by an empty one if this device has had accounts.
+    // Set once they have all been removed.
+    std::atomic<bool> begins_anew = false;
     CacheSlot slot;
     CacheOpenLock opening;
     encryption::DeviceKeySlot keys;
@@ -36,6 +40,9 @@ void wait_in_program(std::chrono::milliseconds time); // returns early when the 
 // Opens the cache and publishes it in the slot, or reports how it was opened before. The keyring may ask the
 // user meanwhile. A failure is a text for the page, and changes nothing.
 Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wait& wait = wait_in_program);
+
+// For somebody whose database is missing and won't come back: the cache then opens with an empty one.
+void begin_anew(DeviceCache& device);
 
 } // namespace velith::cache
 

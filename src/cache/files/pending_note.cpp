@@ -24,7 +24,6 @@ Result<void, CacheError> write_pending_note(const path& copy, const PendingNote&
     if (!written)
         return Fail(CacheError::Database("Failed to note which rows the old cache still holds: " +
                                          written.error().text));
-    sync_parent_dir(copy);
     return {};
 }
 

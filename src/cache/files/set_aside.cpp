@@ -1,14 +1,13 @@
 #include "cache/files/set_aside.h"
 
 #include "cache/connection/connection.h"
-#include "utils/descriptor.h"
+#include "utils/files.h"
 #include "utils/log.h"
 #include "utils/number.h"
 #include "utils/text.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <ranges>
 #include <span>
@@ -20,6 +19,7 @@ using std::filesystem::path;
 
 namespace {
 
+constexpr std::string_view lost_log = "-wal.lost";
 constexpr std::string_view copy_mark = ".set-aside-";
 constexpr std::string_view sidecars[] = {"-wal", "-shm", ".pending", ".pending.tmp"};
 
@@ -82,9 +82,7 @@ bool file_exists(const path& file) {
 }
 
 void sync_parent_dir(const path& file) {
-    const Descriptor folder(::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (folder)
-        ::fsync(folder.get());
+    (void)flush_to_disk(file.parent_path());
 }
 
 Result<void, IoError> move_database(const path& from, const path& to) {
@@ -164,6 +162,14 @@ Result<void, CacheError> set_aside_database_files_as(const path& file, const pat
     return {};
 }
 
+bool has_substitute(const path& file) {
+    return file_exists(with_suffix(file, ".rebuild")) || !set_aside_files(file).empty();
+}
+
+void keep_lost_log(const path& file) {
+    std::rename(with_suffix(file, "-wal").c_str(), with_suffix(file, lost_log).c_str());
+}
+
 void remove_orphans(const path& file) {
     for (const path& found : files_set_aside(file)) {
         const std::string& name = found.native();
@@ -194,6 +200,7 @@ Result<void, CacheError> delete_database_files(const path& file) {
         log::debug("[CacheConnection] Deleted WAL file");
     if (::unlink(with_suffix(file, "-shm").c_str()) == 0)
         log::debug("[CacheConnection] Deleted SHM file");
+    ::unlink(with_suffix(file, lost_log).c_str());
     ::unlink(damage_mark(file).c_str());
     return {};
 }

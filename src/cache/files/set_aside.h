@@ -33,6 +33,10 @@ Result<std::optional<std::filesystem::path>, CacheError>
 set_aside_database_files(const std::filesystem::path& file);
 Result<void, CacheError> set_aside_database_files_as(const std::filesystem::path& file,
                                                      const std::filesystem::path& target);
+// Whether a copy or an unfinished rebuild can take the place of a missing database.
+bool has_substitute(const std::filesystem::path& file);
+// Gives the log of a database that is gone another name, before a new database takes its own.
+void keep_lost_log(const std::filesystem::path& file);
 // Removes the logs and notes of copies that are gone.
 void remove_orphans(const std::filesystem::path& file);
 

@@ -1,10 +1,7 @@
-import { CircleAlert } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 
 import { useStartupSplashStore } from '../startup-splash'
-import { Button } from '@/ui/button'
-import { EmptyState } from '@/ui/empty-state'
 
 import { startAccountWork } from './account-work'
 import { openAccount, runGuard, stopGuard, useGuard } from './guard'
@@ -77,15 +74,10 @@ function Unlocking({ isQuiet }: { isQuiet: boolean }) {
       <UnlockScreen
         quiet={isQuiet}
         screen={
-          <EmptyState
-            icon={CircleAlert}
+          <DeviceFailure
             title="Could not load your data"
-            text={<DeviceFailure error={stage.error} />}
-            action={
-              <Button autoFocus onClick={() => void runGuard()}>
-                Try again
-              </Button>
-            }
+            error={stage.error}
+            onRetry={() => void runGuard()}
           />
         }
       />

@@ -1,9 +1,8 @@
-import { CircleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { Link, Navigate, useLocation, useNavigate } from 'react-router'
 
 import { Button } from '@/ui/button'
-import { EmptyState, Loading } from '@/ui/empty-state'
+import { Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
 import { reportFailure } from '@/ui/notices'
 import { useDialogState } from '@/ui/use-dialog-state'
@@ -49,18 +48,7 @@ export function SignInPage() {
   // This page doesn't offer to create an account: while the keyring is locked, the person's vault can't be listed, and
   // they would make a second one.
   if (error !== undefined)
-    return (
-      <EmptyState
-        icon={CircleAlert}
-        title="Could not read the accounts of this device"
-        text={<DeviceFailure error={error} />}
-        action={
-          <Button autoFocus onClick={load}>
-            Try again
-          </Button>
-        }
-      />
-    )
+    return <DeviceFailure title="Could not read the accounts of this device" error={error} onRetry={load} />
   if (!accounts) return <Loading />
   if (accounts.length === 0 && !server && !wantsSignIn) return <Navigate to="/auth/local" replace />
   if (chosen)

@@ -1,4 +1,5 @@
 #include "cache/files/device_cache.h"
+#include "support/keyring.h"
 #include "support/temporary_folder.h"
 #include "utils/descriptor.h"
 #include "utils/files.h"
@@ -18,6 +19,7 @@ class FirstOpening : public testing::Test {
                                  [&](std::chrono::milliseconds time) { waits_.push_back(time.count()); });
     }
 
+    support::MemoryKeyring keyring_;
     support::TemporaryFolder folder_;
     std::atomic<int> seeds_read_ = 0;
     std::atomic<bool> is_locked_ = false;
@@ -117,6 +119,23 @@ TEST_F(FirstOpening, GoesOnWithoutACacheThatCanNotBeOpenedNow) {
     EXPECT_TRUE(std::filesystem::is_directory(device_.file()));
     std::filesystem::remove(device_.file());
     EXPECT_EQ(init(), CacheStatus::ready);
+}
+
+TEST_F(FirstOpening, PutsNoEmptyCacheInTheLostOnesPlaceUntilItIsToldTo) {
+    const std::string log = device_.file().native() + "-wal";
+    std::filesystem::create_directory(device_.folder);
+    ASSERT_TRUE(replace_file(log, "the last changes"));
+    keyring_.document() = R"({"version":3,"device_state_revision":1})";
+    keyring_.restart();
+    for (const bool is_emptied : {false, true}) {
+        if (is_emptied)
+            ASSERT_TRUE(replace_file(device_.file(), ""));
+        EXPECT_EQ(init(), Fail(std::string("velith's data is missing from this device.")));
+        EXPECT_EQ(read_file(log), "the last changes");
+    }
+    begin_anew(device_);
+    EXPECT_EQ(init(), CacheStatus::ready);
+    EXPECT_EQ(read_file(log + ".lost"), "the last changes");
 }
 
 TEST_F(FirstOpening, TouchesNoFileWithoutTheKeyring) {
