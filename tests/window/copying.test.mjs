@@ -210,6 +210,7 @@ test('a dialog that is open in another window writes nothing over a host that wa
   // Whoever has looked at a team's host makes the next one in their own vault all the same.
   await other.click('button', 'Cancel')
   await dialogIsGone(other)
+  await focusIsOn(other, 'Try again')
   await other.click('button', 'Edit host')
   await other.click('button', 'More')
   await other.type('Add a jump host', 'lab')

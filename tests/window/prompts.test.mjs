@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
+import { paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { choose, dialogIsGone, searchHost } from './lists.mjs'
 import {
@@ -45,6 +46,7 @@ before(async () => {
     door: { authType: 'none', sshKeyId: undefined },
     edited: { authType: 'none', sshKeyId: undefined },
     shell: {},
+    orphan: { sshKeyId: 'gone' },
     silent: password('secret'),
   }
   for (const [name, login] of Object.entries(hosts)) {
@@ -147,6 +149,21 @@ test('a host without a login asks before the server hears of it, again when refu
   const entryId = `once:${ids.asks}`
   const entry = () => window.call('vm_get_entry_data', { entryId, includeSensitive: false })
   await until(async () => typeof (await entry()) === 'string')
+})
+
+test('a host whose key is gone asks as if it had none, also for its files', async () => {
+  for (const [keys, opens] of [
+    ['Return', () => hasPrompt(window, 'orphan')],
+    ['ctrl+Return', () => paneOf(window, 'orphan').isIn('/home/anna')],
+  ]) {
+    await findHost(window, 'orphan')
+    press(keys)
+    await window.sees("The key or identity of this host isn't here.")
+    await typePassword('secret')
+    if (keys === 'Return') await trust('Trust this server?')
+    await opens()
+    await closeTab()
+  }
 })
 
 test('a login that is remembered is not asked for again, and serves on the way to other hosts', async () => {

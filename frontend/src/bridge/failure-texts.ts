@@ -36,9 +36,14 @@ export const wasRefused = (text: string) =>
 /** Whether the host has accepted the key and wants a password as well. */
 export const hasAcceptedKey = (text: string) => /Authentication failed: The host accepted the key/.test(text)
 
-/** Whether the host has no login of its own, and nobody was asked for one. */
+/**
+ * Whether nobody was asked for a login, and the host has none of its own that serves: it names none, or a key or identity
+ * that was deleted, wasn't shared, or lies in another vault.
+ */
 export const lacksLogin = (text: string) =>
-  /Authentication failed: (This host has no default credentials|Password required)/.test(text)
+  /Authentication failed: (This host has no default credentials|Password required)|Load it first\.$|This team host uses a key or identity that is not in this team\./.test(
+    text,
+  )
 
 /** A file session can't sign in with a security key. */
 export const needsOtherIdentity = (text: string) => /FIDO2 .* is not supported for SFTP/.test(text)

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 
-import { wasGivenUp, wasRefused } from '@/bridge/failure-texts'
+import { lacksLogin, wasGivenUp, wasRefused } from '@/bridge/failure-texts'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
@@ -28,6 +28,12 @@ test.each([
 ])('another login is offered after %s: %s', (failure, isOffered) => {
   expect(wasRefused(failure)).toBe(isOffered)
 })
+
+test.each([
+  'Failed to connect: Authentication failed: SSH Key not loaded: gone. Load it first.',
+  'Failed to open SFTP session: Not found: Identity not loaded: gone. Load it first.',
+  `${files}Jump host 1/1 "gate": SSH error: Authentication failed: This team host uses a key or identity that is not in this team. Edit the host to copy it into the team, or use Connect as with your own identity.`,
+])('a login is asked for after %s', failure => expect(lacksLogin(failure)).toBe(true))
 
 test.each([
   [`${files}Jump host 1/2 "outer" (ada@gate:22): ${password}`, 'outer'],
@@ -102,4 +108,6 @@ test.each([
       .flatMap(({ args }) => (args as { statements: { params: unknown[] }[] }).statements)
       .map(({ params }) => params[1])
   await vi.waitFor(() => expect(noted()).toEqual(used))
+  const lastUsedAt = (id: string) => useHosts.getState().hosts.get(id)!.lastUsedAt!
+  expect(lastUsedAt('web')).toBeGreaterThan(lastUsedAt('gate'))
 })

@@ -1,6 +1,6 @@
 import { callCommand, listenEvent } from '@/bridge'
 import type { HostKeyQuestion, HostKeyTrusted, JumpProgress, PasswordServed } from '@/bridge/commands.gen'
-import { failedJumpHost, hasAcceptedKey } from '@/bridge/failure-texts'
+import { failedJumpHost, hasAcceptedKey, lacksLogin, wasRefused } from '@/bridge/failure-texts'
 
 import { currentUserId } from '../account/store'
 import { upsertFingerprint } from '../fingerprints/store'
@@ -110,7 +110,9 @@ export function recordUse(host: Host, identityId: string | undefined) {
   const { hosts } = useHosts.getState()
   const ids = routeOf(host, hosts).filter(id => hosts.has(id))
   const lastUsedAt = Date.now()
-  placeHosts(ids, { lastUsedAt }).catch(ignore)
+  // In a new tab the host that was used last comes first, and not what merely led there.
+  for (const id of ids)
+    placeHosts([id], { lastUsedAt: id === host.id ? lastUsedAt : lastUsedAt - 1 }).catch(ignore)
   const entryIds = identityId ? [identityId] : [host.identityId, host.sshKeyId, host.fido2KeyId]
   recordEntryUse(entryIds, lastUsedAt).catch(ignore)
 }
@@ -122,14 +124,16 @@ export function hostOfFailure(target: Host, failure: string): Host {
   return hosts.get((position && routeOf(target, hosts)[position - 1]) || '') ?? target
 }
 
-/** The question with what to sign in instead, after a host has refused the login. */
-export const questionAfterRefusal = (
+/** The question with what to sign in, after a failure that a login can mend. */
+export function questionAfter(
   target: Host,
   failure: string,
   login: Login | undefined,
   tried: Awaited<ReturnType<typeof connectInput>> | undefined,
-): Question => {
+): Question | undefined {
   const host = hostOfFailure(target, failure)
+  if (lacksLogin(failure)) return { host, target, login }
+  if (!wasRefused(failure)) return undefined
   const identityId =
     host.id === target.id ? tried?.overrideIdentityId : tried?.jumpOverrideIdentityIds[host.id]
   return { host, target, login, refusal: { identityId, acceptedKey: hasAcceptedKey(failure) } }

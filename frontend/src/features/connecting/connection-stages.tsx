@@ -6,6 +6,7 @@ import { needsOtherIdentity, vaultWasLocked } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
+import { focusPageNext } from '@/ui/focus'
 import { reportFailure } from '@/ui/notices'
 import { Spinner } from '@/ui/spinner'
 
@@ -119,6 +120,10 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
 
 function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; connector: Connector }) {
   const [isEditing, setEditing] = useState(false)
+  const endEditing = () => {
+    focusPageNext()
+    setEditing(false)
+  }
   const { errorMessage } = tab.metadata
   const hasFailed = errorMessage !== null && errorMessage !== vaultWasLocked
   const remedy =
@@ -156,12 +161,7 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
         }
       />
       {isEditing && host && (
-        <HostDialog
-          host={host}
-          address={undefined}
-          folderId={host.folderId}
-          onClose={() => setEditing(false)}
-        />
+        <HostDialog host={host} address={undefined} folderId={host.folderId} onClose={endEditing} />
       )}
     </>
   )

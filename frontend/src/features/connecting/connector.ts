@@ -1,6 +1,6 @@
 import { errorText } from '@/bridge'
 import type { Address } from '@/bridge/commands.gen'
-import { wasGivenUp, wasRefused } from '@/bridge/failure-texts'
+import { wasGivenUp } from '@/bridge/failure-texts'
 
 import { iconIdOf } from '../hosts/icon-id'
 import { addressesTo, destinationText, movedText } from '../hosts/route'
@@ -11,7 +11,7 @@ import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
-import { attend, cancelAttempt, connectInput, questionAfterRefusal, recordUse } from './attempts'
+import { attend, cancelAttempt, connectInput, questionAfter, recordUse } from './attempts'
 import {
   askForLogin,
   chosenIdentity,
@@ -105,6 +105,17 @@ export function hostTab(type: SessionKind['type'], host: Host) {
   }
 }
 
+const connecting = (tab: Tab, host: Host) => ({
+  status: 'connecting' as const,
+  metadata: {
+    errorMessage: null,
+    connectionNotice: null,
+    hostIcon: iconIdOf(host),
+    // A page that is loaded again before the new session has its id finds the text of the last one by this.
+    followedSessionId: tab.metadata.followedSessionId ?? tab.sshSessionId ?? null,
+  },
+})
+
 async function connectTab(
   kind: SessionKind,
   tabId: string,
@@ -122,16 +133,7 @@ async function connectTab(
   const isWanted = () => connections.getConnectionId(tabId) === connectionId
   let input: Attempt['input'] | undefined
   try {
-    await updateTab(tabId, {
-      status: 'connecting',
-      metadata: {
-        errorMessage: null,
-        connectionNotice: null,
-        hostIcon: iconIdOf(host),
-        // A page that is loaded again before the new session has its id finds the text of the last one by this.
-        followedSessionId: tab.metadata.followedSessionId ?? tab.sshSessionId ?? null,
-      },
-    })
+    await updateTab(tabId, connecting(tab, host))
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) login = await loadLogin(tabId, login)
     const isForAgent = agentOpening(tabId) !== undefined
@@ -161,8 +163,8 @@ async function connectTab(
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    if (wasRefused(text))
-      return askForLogin(tabId, questionAfterRefusal(host, text, login, input), destination)
+    const question = questionAfter(host, text, login, input)
+    if (question) return askForLogin(tabId, question, destination)
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }

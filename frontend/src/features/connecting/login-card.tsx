@@ -6,10 +6,32 @@ import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
 
-import { useEntryOptions } from '../records/vault-store'
+import { needsLogin } from '../hosts/remembered-logins'
+import type { Host } from '../hosts/types'
+import { kindOf, usableEntry, useEntryOptions, useVault } from '../records/vault-store'
 import type { Asked, Login } from './logins'
 
 const byHand = '-'
+
+/**
+ * The identity of one's own vault with which somebody most likely signs in to a team's host: whoever has moved it there
+ * without its sign-in has that left at home, and on their other devices nothing else tells.
+ */
+export function likelyIdentity({ teamId, name, username }: Host): string | undefined {
+  if (!teamId) return undefined
+  const own = [...useVault.getState().entries.values()].filter(
+    entry => !entry.teamId && kindOf(entry) === 'identity' && (!username || entry.username === username),
+  )
+  const leftByMove = own.filter(({ label }) => label === `${username}@${name}`)
+  const [found, ...others] = leftByMove.length > 0 ? leftByMove : own
+  return others.length === 0 ? found?.entryId : undefined
+}
+
+/** Whether the host names a key or identity that isn't there, or that it may not use. */
+const hasLostSignIn = (host: Host) =>
+  !needsLogin(host) &&
+  host.authType !== 'password' &&
+  ![host.identityId, host.sshKeyId, host.fido2KeyId].some(id => usableEntry(host, id))
 
 /** Asks with what to sign in. It takes no focus by itself: somebody may be typing into another pane. */
 export function LoginCard({
@@ -22,17 +44,22 @@ export function LoginCard({
   onCancel: () => void
 }) {
   const identities = useEntryOptions('identity', null)
-  const [identityId, setIdentityId] = useState(byHand)
+  const [likely] = useState(() =>
+    asked.wasRefused || asked.acceptedKey ? undefined : likelyIdentity(asked.host),
+  )
+  const [identityId, setIdentityId] = useState(likely ?? byHand)
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
   const [keep, setKeep] = useState(asked.keep)
-  const { host, target, others, storedIn, refusedKey, acceptedKey } = asked
+  const { host, target, others, storedIn, acceptedKey } = asked
   const isByHand = identityId === byHand
   const isComplete = !isByHand || (username.trim() !== '' && password !== '')
 
   return (
     <form
-      className="flex flex-col gap-4"
+      // Keystrokes that were meant for the shell must not send an identity that nobody has chosen here.
+      {...(likely && { tabIndex: -1, 'data-pane-focus': true })}
+      className="flex flex-col gap-4 outline-none"
       onSubmit={event => {
         event.preventDefault()
         if (isComplete)
@@ -48,31 +75,7 @@ export function LoginCard({
           })
       }}
     >
-      {target.id !== host.id && (
-        <p>
-          It is a jump host on the way to <bdi>"{target.name}"</bdi>.
-        </p>
-      )}
-      {acceptedKey && !asked.wasRefused && (
-        <p>
-          The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.
-        </p>
-      )}
-      {asked.wasRefused && (
-        <ErrorLine>
-          {acceptedKey ? (
-            <>
-              The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, but not the password.
-            </>
-          ) : refusedKey ? (
-            <>
-              The host refused the key <bdi>"{refusedKey}"</bdi>.
-            </>
-          ) : (
-            'The host refused this sign-in.'
-          )}
-        </ErrorLine>
-      )}
+      <WhyAsked {...asked} />
       {identities.length > 0 && (
         <Field label="Sign in with">
           <Select
@@ -120,3 +123,34 @@ export function LoginCard({
     </form>
   )
 }
+
+const WhyAsked = ({ host, target, wasRefused, refusedKey, acceptedKey }: Asked) => (
+  <>
+    {target.id !== host.id && (
+      <p>
+        It is a jump host on the way to <bdi>"{target.name}"</bdi>.
+      </p>
+    )}
+    {hasLostSignIn(host) && <p>The key or identity of this host isn't here.</p>}
+    {acceptedKey && !wasRefused && (
+      <p>
+        The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.
+      </p>
+    )}
+    {wasRefused && (
+      <ErrorLine>
+        {acceptedKey ? (
+          <>
+            The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, but not the password.
+          </>
+        ) : refusedKey ? (
+          <>
+            The host refused the key <bdi>"{refusedKey}"</bdi>.
+          </>
+        ) : (
+          'The host refused this sign-in.'
+        )}
+      </ErrorLine>
+    )}
+  </>
+)

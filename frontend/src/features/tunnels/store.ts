@@ -2,19 +2,12 @@ import { create } from 'zustand'
 
 import { callCommand, errorText, listenEvent, type Release } from '@/bridge'
 import type { Address, ForwardFailure, ForwardSpec, HostTunnels } from '@/bridge/commands.gen'
-import { lacksLogin, wasGivenUp, wasRefused, wouldMoveForwards } from '@/bridge/failure-texts'
+import { lacksLogin, wasGivenUp, wouldMoveForwards } from '@/bridge/failure-texts'
 import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
-import {
-  attend,
-  cancelAttempt,
-  connectInput,
-  hostOfFailure,
-  questionAfterRefusal,
-  recordUse,
-} from '../connecting/attempts'
+import { attend, cancelAttempt, connectInput, questionAfter, recordUse } from '../connecting/attempts'
 import {
   chosenIdentity,
   firstWithoutLogin,
@@ -270,10 +263,8 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
         (await agreesToMove(host, request.destination)) && start(host, { ...request, mayMove: true }, login)
       )
     noteOutcome(host.id, { error, failed: [] })
-    if (wasRefused(error)) await askForLogin(questionAfterRefusal(host, error, login, chosen))
-    // Nobody was asked for a login, since the host was connected. But it was edited since, so the back end had to
-    // connect it anew, and that needs one.
-    else if (lacksLogin(error)) await askForLogin({ host: hostOfFailure(host, error), target: host, login })
+    const question = questionAfter(host, error, login, chosen)
+    if (question) await askForLogin(question)
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false
   } finally {
