@@ -48,6 +48,87 @@ bool follows(const Kind& kind, const Record& record, const Row& row, const Opens
     return record.syncedAt.value_or(0) >= *row.syncedAt && opens(kind.entity_type, record);
 }
 
+// The merge of all records of one kind, in four passes.
+struct KindMerge {
+    const Kind& kind;
+    const Table& table;
+    const Trust& trust;
+    const Opens& opens;
+    std::vector<Record>& records;
+    std::set<std::string>& kept; // ids of rows that stay as they are
+    Merged& merged;
+
+    // Drops what isn't to reach the cache, and sorts the rest.
+    void drop_untrusted() {
+        // Only a verified team's records are taken. A team that was refused keeps the rows that it had.
+        std::erase_if(records, [&](const Record& record) {
+            return !vault_of(record).empty() && !trust.verified.contains(*record.teamId);
+        });
+        // What can't be opened takes the place of no version that can, and doesn't come in as a new entry: no
+        // backup could be made, and backups are what helps against a server that loses or withholds entries.
+        std::erase_if(records, [&](const Record& record) {
+            const Row* row = table.find(record.id);
+            const bool is_own = vault_of(record).empty() && is_wanted(kind, record, trust.owner);
+            const bool is_known = row && has_same_content(record, *row) && is_in_same_vault(record, *row);
+            if (!is_own || is_known || opens(kind.entity_type, record))
+                return false;
+            kept.insert(record.id);
+            ++merged.unreadable;
+            return true;
+        });
+        std::ranges::sort(records, {}, &Record::id);
+    }
+
+    Record* find_served(const Row& row) const {
+        const auto found = std::ranges::lower_bound(records, row.id, {}, &Record::id);
+        return found != records.end() && found->id == row.id && is_wanted(kind, *found, trust.owner)
+                   ? &*found
+                   : nullptr;
+    }
+
+    // Keeps the rows that the server has never had, and those of refused teams.
+    void keep_own_rows() {
+        for (const Row& row : table.rows) {
+            if (!row.is_synced)
+                continue;
+            auto* record = find_served(row);
+            if (record)
+                record->lastUsedAt = row.lastUsedAt;
+            if ((!row.syncedAt && !record) || (row.teamId && trust.refused.contains(*row.teamId)))
+                kept.insert(row.id);
+        }
+    }
+
+    // Notes the rows that the server has lost or holds in an earlier version.
+    void note_lost_versions(const std::set<std::string, std::less<>>& deleted) {
+        for (const Row& row : table.rows) {
+            if (!row.is_synced || !row.syncedAt.value_or(0) || kept.contains(row.id))
+                continue;
+            const auto* record = find_served(row);
+            // Few copies are kept of a team's entries: when the row may hold a change that was never sent,
+            // and when the server has the entry in another vault. It may have been moved to the team after
+            // the backup.
+            if (row.teamId && row.syncedAt != cache::beyond_any_stamp &&
+                (!record || record->teamId == row.teamId))
+                continue;
+            if (record ? !follows(kind, *record, row, opens) : !deleted.contains(row.id))
+                merged.behind.push_back({std::string(kind.table), row.id});
+        }
+    }
+
+    // Drops what the cache has already, and adds its ids to the list.
+    void drop_up_to_date(std::vector<std::string>& up_to_date) {
+        std::ranges::for_each(records, cache::tidy);
+        std::erase_if(records, [&](const Record& record) {
+            const auto* row = table.find(record.id);
+            if (!row || !row->is_synced || kept.contains(record.id) || !table.is_up_to_date(*row, record))
+                return false;
+            up_to_date.push_back(record.id);
+            return true;
+        });
+    }
+};
+
 } // namespace
 
 Merged merge(ServedVault served, const Tables& tables, const Trust& trust, std::set<std::string> waiting,
@@ -62,62 +143,11 @@ Merged merge(ServedVault served, const Tables& tables, const Trust& trust, std::
 
     std::vector<std::string> up_to_date;
     for (std::size_t i = 0; i < tables.size(); ++i) {
-        const Kind& kind = kinds[i];
-        auto& records = snapshot.*kind.records;
-        // Only a verified team's records are taken. A team that was refused keeps the rows that it had.
-        std::erase_if(records, [&](const Record& record) {
-            return !vault_of(record).empty() && !trust.verified.contains(*record.teamId);
-        });
-        // What can't be opened takes the place of no version that can, and doesn't come in as a new entry: no
-        // backup could be made, and backups are what helps against a server that loses or withholds entries.
-        std::erase_if(records, [&](const Record& record) {
-            const Row* row = tables[i].find(record.id);
-            const bool is_own = vault_of(record).empty() && is_wanted(kind, record, trust.owner);
-            const bool is_known = row && has_same_content(record, *row) && is_in_same_vault(record, *row);
-            if (!is_own || is_known || opens(kind.entity_type, record))
-                return false;
-            kept.insert(record.id);
-            ++merged.unreadable;
-            return true;
-        });
-        std::ranges::sort(records, {}, &Record::id);
-        const auto find_served = [&](const Row& row) -> Record* {
-            const auto found = std::ranges::lower_bound(records, row.id, {}, &Record::id);
-            return found != records.end() && found->id == row.id && is_wanted(kind, *found, trust.owner)
-                       ? &*found
-                       : nullptr;
-        };
-
-        for (const Row& row : tables[i].rows) {
-            if (!row.is_synced)
-                continue;
-            auto* record = find_served(row);
-            if (record)
-                record->lastUsedAt = row.lastUsedAt;
-            if ((!row.syncedAt && !record) || (row.teamId && trust.refused.contains(*row.teamId)))
-                kept.insert(row.id);
-        }
-        for (const Row& row : tables[i].rows) {
-            if (!row.is_synced || !row.syncedAt.value_or(0) || kept.contains(row.id))
-                continue;
-            const auto* record = find_served(row);
-            // Few copies are kept of a team's entries: when the row may hold a change that was never sent,
-            // and when the server has the entry in another vault. It may have been moved to the team after
-            // the backup.
-            if (row.teamId && row.syncedAt != cache::beyond_any_stamp &&
-                (!record || record->teamId == row.teamId))
-                continue;
-            if (record ? !follows(kind, *record, row, opens) : !served.deleted.contains(row.id))
-                merged.behind.push_back({std::string(kind.table), row.id});
-        }
-        std::ranges::for_each(records, cache::tidy);
-        std::erase_if(records, [&](const Record& record) {
-            const auto* row = tables[i].find(record.id);
-            if (!row || !row->is_synced || kept.contains(record.id) || !tables[i].is_up_to_date(*row, record))
-                return false;
-            up_to_date.push_back(record.id);
-            return true;
-        });
+        KindMerge one{kinds[i], tables[i], trust, opens, snapshot.*kinds[i].records, kept, merged};
+        one.drop_untrusted();
+        one.keep_own_rows();
+        one.note_lost_versions(served.deleted);
+        one.drop_up_to_date(up_to_date);
     }
     merged.is_complete = kept.empty();
     snapshot.userId = trust.owner;
