@@ -143,6 +143,10 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
   assert.equal(await window.run(firstLineIsCovered), false)
   press('Escape')
   await focusIsOn(window, 'terminal lab')
+  press('ctrl+shift+f') // with the last text
+  await window.sees('1 of 1')
+  press('Escape')
+  await focusIsOn(window, 'terminal lab')
   await pointer.moveTo(window, '.xterm-rows > div', [0.02, 0.5])
   pointer.click(1, 2)
   await window.appears('.xterm-selection div')

@@ -12,6 +12,8 @@ import { coreOf, engineOf, type SearchPosition } from './internals'
  */
 export class LineSearch extends SearchAddon {
   private term!: Terminal
+  /** What was sought last, also once the find field has closed. */
+  lastText = ''
 
   /** The line that begins in this row, from the addon's cache if it is there. */
   private lineAt(row: number) {
