@@ -6,40 +6,40 @@ namespace velith::shell {
 
 static constexpr guint longest_wait = 10; // seconds
 
-HeldKeys::~HeldKeys() {
+KeysForMovedTab::~KeysForMovedTab() {
     if (timer_)
         g_source_remove(timer_);
 }
 
-void HeldKeys::hold(const GtkWindow* asking) {
+void KeysForMovedTab::hold(const GtkWindow* asking) {
     lets_through_ = false;
     asking_ = asking;
     taking_ = nullptr;
     if (timer_)
         return;
     const auto drop = [](gpointer held) -> gboolean {
-        static_cast<HeldKeys*>(held)->timer_ = 0;
-        static_cast<HeldKeys*>(held)->keys_.clear();
+        static_cast<KeysForMovedTab*>(held)->timer_ = 0;
+        static_cast<KeysForMovedTab*>(held)->keys_.clear();
         return G_SOURCE_REMOVE;
     };
     timer_ = g_timeout_add_seconds(longest_wait, drop, this);
 }
 
-void HeldKeys::focus_went_to(const GtkWindow* window) {
+void KeysForMovedTab::focus_went_to(const GtkWindow* window) {
     if (window != asking_ && !taking_)
         taking_ = window;
     if (window != taking_)
         let_through();
 }
 
-bool HeldKeys::keeps(const GdkEvent* key) {
+bool KeysForMovedTab::keeps(const GdkEvent* key) {
     if (!timer_ || lets_through_)
         return false;
     keys_.push_back(keep(key));
     return true;
 }
 
-void HeldKeys::give_to(GtkWindow* window) {
+void KeysForMovedTab::give_to(GtkWindow* window) {
     if (!timer_)
         return;
     g_source_remove(std::exchange(timer_, 0));

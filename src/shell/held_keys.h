@@ -6,13 +6,16 @@
 
 namespace velith::shell {
 
-// Keys that are typed while the tab that they are meant for moves to another window. For the main thread
-// only.
-class HeldKeys {
+// A key belongs to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a
+// pasted text), the key waits. If nothing is there to take it, it is dropped, and so is what follows within
+// half a second.
+//
+// These are the keys that are typed while their tab moves to another window. For the main thread only.
+class KeysForMovedTab {
   public:
-    HeldKeys() = default;
-    HeldKeys(const HeldKeys&) = delete;
-    ~HeldKeys();
+    KeysForMovedTab() = default;
+    KeysForMovedTab(const KeysForMovedTab&) = delete;
+    ~KeysForMovedTab();
 
     // From now on keys are held until a window takes them, or dropped after a while if none does. `asking` is
     // the window that the tab leaves.

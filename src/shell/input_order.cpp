@@ -6,7 +6,8 @@
 
 namespace velith::shell {
 
-// For so long an event waits at most: a page that hangs, or has crashed, sees nothing.
+// An event waits no longer than this for the page to see the ones before it: a page that hangs or has crashed
+// never does.
 static constexpr guint longest_wait = 5; // seconds
 
 static bool is_key(const GdkEvent* event) {

@@ -90,13 +90,13 @@ void PageWindow::make_window(const WindowDefinition& definition) {
             // WebKit gives a key back that the page had no use for. It still has the mark that it gets below.
             if (event->key.send_event)
                 return FALSE;
-            if (input_order_->keeps(event) || program_.held_keys.keeps(event))
+            if (input_order_->keeps(event) || program_.keys_for_moved_tab.keeps(event))
                 return TRUE;
             event->key.send_event = TRUE;
             return FALSE;
         });
     on(window_, "focus-in-event", [this](GdkEvent*) -> gboolean {
-        program_.held_keys.focus_went_to(window_);
+        program_.keys_for_moved_tab.focus_went_to(window_);
         gtk_window_set_urgency_hint(window_, FALSE);
         return FALSE;
     });
@@ -149,7 +149,7 @@ void PageWindow::make_view() {
            return TRUE;
        });
     on(view_, "button-press-event", [this](GdkEvent*) -> gboolean {
-        program_.held_keys.let_through();
+        program_.keys_for_moved_tab.let_through();
         return FALSE;
     });
     frame_.emplace(window_, GTK_WIDGET(view_));
@@ -308,11 +308,11 @@ void PageWindow::run_script() {
 }
 
 void PageWindow::hold_keys() {
-    program_.held_keys.hold(window_);
+    program_.keys_for_moved_tab.hold(window_);
 }
 
 void PageWindow::take_keys() {
-    program_.held_keys.give_to(window_);
+    program_.keys_for_moved_tab.give_to(window_);
 }
 
 bool PageWindow::asks_before_it_closes() const {

@@ -18,7 +18,7 @@ struct Program {
     WebKitWebContext* context = nullptr;
     WebKitSettings* settings = nullptr;
     SavedWindows places{app.paths().data};
-    HeldKeys held_keys;
+    KeysForMovedTab keys_for_moved_tab;
     std::vector<std::unique_ptr<PageWindow>> windows;
     bool is_ending = false; // a signal has come, and only saves hold up the end
 

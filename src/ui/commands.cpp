@@ -164,11 +164,11 @@ Done update_detached_window_position(App& app, Id id, double x, double y, double
     return worded("Failed to update position", moved);
 }
 
-Done hold_keys(shell::Window& window) {
+Done hold_keys_for_tab(shell::Window& window) {
     return window.hold_keys();
 }
 
-Done take_keys(shell::Window& window) {
+Done take_keys_for_tab(shell::Window& window) {
     return window.take_keys();
 }
 
@@ -191,8 +191,8 @@ void register_commands(shell::Commands& commands) {
     commands.add("hide_detached_window", hide_detached_window);
     commands.add("update_detached_window_position", update_detached_window_position);
     commands.add("spare_window_ready", spare_window_ready);
-    commands.add("hold_keys", hold_keys);
-    commands.add("take_keys", take_keys);
+    commands.add("hold_keys_for_tab", hold_keys_for_tab);
+    commands.add("take_keys_for_tab", take_keys_for_tab);
     commands.add("call_attention", call_attention);
     commands.add("show_main_window", show_main_window);
 }

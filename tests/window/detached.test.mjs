@@ -155,7 +155,7 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   await takesKeys(main, 'two')
   const calls = await main.watchCalls()
   press('ctrl+shift+n', ...'x'.repeat(20))
-  await until(async () => (await calls()).some(([command]) => command === 'hold_keys'))
+  await until(async () => (await calls()).some(([command]) => command === 'hold_keys_for_tab'))
   write('y'.repeat(20))
   const other = await detachedPageOf(main, 'two')
   await hasTheFocus(other)
@@ -196,20 +196,20 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
 })
 
 test('keys that are held reach no page before one takes them', async () => {
-  await main.call('hold_keys')
+  await main.call('hold_keys_for_tab')
   write('echo held-$((6*7))')
   press('Return')
   await pause(500)
   assert.doesNotMatch((await screensOf(main)).join(), /held/)
-  await main.call('take_keys')
+  await main.call('take_keys_for_tab')
   await shows(main, 'held-42')
 
-  await main.call('hold_keys')
+  await main.call('hold_keys_for_tab')
   await pointer.moveTo(main, '.xterm')
   pointer.click()
   enter('echo clicked-$((6*7))')
   await shows(main, 'clicked-42')
-  await main.call('take_keys')
+  await main.call('take_keys_for_tab')
 })
 
 test('the text above a reconnect that failed moves with its tab', async () => {
@@ -266,7 +266,7 @@ test('the main window asks about its terminals and ends them, and a key in the o
   press('ctrl+shift+n')
   const other = await detachedPageOf(main, 'three')
   await hasTheFocus(other)
-  await main.call('hold_keys') // still, as on a slow computer
+  await main.call('hold_keys_for_tab') // still, as on a slow computer
   await main.call('show_main_window')
   await takesKeys(main, 'one')
   line.hold()

@@ -82,7 +82,7 @@ export interface Commands {
   generate_random_bytes: { args: { length: number }; answer: number[] }
   get_window_at_position: { args: { x: number; y: number; excludeWindowId?: string | null }; answer: WindowAtPositionResult }
   hide_detached_window: { args: { windowId: string }; answer: null }
-  hold_keys: { args: {}; answer: null }
+  hold_keys_for_tab: { args: {}; answer: null }
   host_approve_logins: { args: { logins: HostLogin[] }; answer: null }
   host_clear_all: { args: {}; answer: null }
   host_forget_host_key: { args: { hostname: string; port: number; teamId?: string | null; hostId?: string | null }; answer: string[] }
@@ -277,7 +277,7 @@ export interface Commands {
   sync_pull: { args: { url: string; userId: string; timeout?: number | null }; answer: ProxyResponse }
   system_monospaced_fonts: { args: {}; answer: string[] }
   system_os_label: { args: {}; answer: string }
-  take_keys: { args: {}; answer: null }
+  take_keys_for_tab: { args: {}; answer: null }
   tm_approve_directory_fill: { args: { teamId: string; expectedUserId: string }; answer: null }
   tm_bind_team_write: { args: { teamId: string; encryptedCek: string; cekNonce: string; expectedUserId: string; fromVersion?: number | null }; answer: TeamWriteBinding }
   tm_create_vault_entry: { args: { teamId: string; payloadJson: string; entryId: string; expectedUserId: string }; answer: SealedFields }

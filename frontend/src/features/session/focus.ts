@@ -50,7 +50,7 @@ export async function takeKeysFor(paneId: string) {
     if (pane?.contains(document.activeElement)) break
     await new Promise(resolve => setTimeout(resolve, 20))
   }
-  await callCommand('take_keys')
+  await callCommand('take_keys_for_tab')
 }
 
 /** Gives a pane the keyboard back when one of `shown` changes: the element that had it may be gone then. */

@@ -87,7 +87,7 @@ const moving = new Set<string>()
 export function keepKeysFromNeighbour(move: Promise<unknown>) {
   const watch = new AbortController()
   const end = () => watch.abort()
-  callCommand('hold_keys').catch(() => {})
+  callCommand('hold_keys_for_tab').catch(() => {})
   const drop = (key: KeyboardEvent) => {
     key.preventDefault()
     key.stopImmediatePropagation()
@@ -100,7 +100,7 @@ export function keepKeysFromNeighbour(move: Promise<unknown>) {
     () => setTimeout(() => document.hasFocus() && end(), 1000),
     () => {
       end()
-      callCommand('take_keys').catch(() => {})
+      callCommand('take_keys_for_tab').catch(() => {})
     },
   )
 }

@@ -172,7 +172,11 @@ export class TerminalScreen {
   #takesKeys = false
   #lastMissed = -Infinity
 
-  /** Notes that a key came to nothing, since the session isn't there yet. */
+  /**
+   * Notes that a key came to nothing, since the session isn't there yet. A key belongs to what had the keyboard when it
+   * was pressed. If that is still on its way (a tab, a pane, a pasted text), the key waits. If nothing is there to take
+   * it, it is dropped, and so is what follows within half a second.
+   */
   missKey = (time = performance.now()) => void (this.#lastMissed = Math.max(this.#lastMissed, time))
 
   /**
