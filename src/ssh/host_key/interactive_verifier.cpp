@@ -43,7 +43,12 @@ Result<void, std::string> InteractiveHostKeyVerifier::operator()(const HostKeyCo
     switch (judgement.decision) {
     case Decision::trust:
         (void)access_.update([&](known_hosts::KnownHosts& known) {
-            return known.note_type(host.place(), presented.key.fingerprint, presented.key.type);
+            const auto& [type, fingerprint] = presented.key;
+            // It was confirmed elsewhere. If it changes here later, that must not look like a new server.
+            const bool is_new_here = !judgement.expected;
+            if (is_new_here)
+                known.note(host.place(), fingerprint, type);
+            return known.note_type(host.place(), fingerprint, type) || is_new_here;
         });
         return put_in_record(presented, judgement);
     case Decision::refuse: return Fail(refusal_text(judgement, host, presented.key.fingerprint));

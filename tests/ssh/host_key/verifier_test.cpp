@@ -150,6 +150,18 @@ TEST_F(Verifier, RecordsAKeyThatWasKnownFromAnotherHostOfTheAddress) {
     EXPECT_EQ(take_events(), std::vector<std::string>());
 }
 
+// As all hosts of a team behind a jump host, whose keys an older file knows by their addresses alone.
+TEST_F(Verifier, WarnsOfAChangedKeyAlsoWhereItCountedFromElsewhere) {
+    ASSERT_TRUE(access().update([](KnownHosts& known) { return known.confirm({"web:2222"}, shown), true; }));
+    hosts_.lock()->find("h1")->teamId = host_.team_id = "t1";
+    host_.way = {"gate:22"};
+    host_.sends_password = false;
+    EXPECT_EQ(verify(), "trusted");
+    EXPECT_EQ(take_events(), std::vector<std::string>());
+    EXPECT_EQ(judge(known(), host_, {}, {}, "SHA256:another"),
+              (Judgement{Decision::ask, shown, HostKeyQuestionKind::changed}));
+}
+
 TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
     answer_ = [this] {
         load_host(old, "other");
