@@ -264,6 +264,10 @@ Result<PaneChange, UiError> dock(SessionState& state, const std::string& dragged
     change.window(from);
     change.window(owner.window);
 
+    // They may have taken part in a broadcast where they were, but nobody has included them in this one.
+    for (const auto& id : incoming)
+        if (std::exchange(state.tabs.at(id).metadata.broadcastSession, std::nullopt))
+            change.tab(id);
     state.tabs.at(dragged).panes = std::nullopt;
     state.tabs.at(owner.tab_id).panes = std::nullopt;
     state.tabs.at(new_owner).panes = layout_from(std::move(layout.root), layout.broadcast, layout.name);

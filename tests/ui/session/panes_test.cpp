@@ -156,6 +156,18 @@ TEST_F(Panes, ArePlacedByDropping) {
     }
 }
 
+TEST_F(Panes, TakeNoPartInABroadcastIntoWhichTheyAreMoved) {
+    split("x", "n", row);
+    ASSERT_TRUE(sessions.set_pane_broadcast("a", true));
+    for (const char* id : {"a", "n"})
+        ASSERT_TRUE(sessions.update_tab(id, {.metadata = TabMetadata{.broadcastSession = "s1"}}));
+    ASSERT_TRUE(sessions.place_pane("x", PlaceBeside{"b", left}));
+    EXPECT_EQ(drawing(), "W: *w  main: *a=((a|((x|n)|b))/c)! y s");
+    EXPECT_EQ(sessions.get_tab("a")->metadata.broadcastSession, "s1");
+    EXPECT_EQ(sessions.get_tab("n")->metadata.broadcastSession, std::nullopt);
+    EXPECT_EQ(told(), "main n,x,a -");
+}
+
 TEST_F(Panes, KeepTheirRatioWithinLimits) {
     const auto root = [&] { return std::get<PaneSplit>(sessions.get_tab("a")->panes->root); };
     for (const auto& [ratio, stored] : {std::pair(0.99, 0.95), {0.01, 0.05}, {0.3, 0.3}}) {
