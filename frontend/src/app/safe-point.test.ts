@@ -7,6 +7,7 @@ import { useFileEditorStore } from '@/features/editor/store'
 import { useCopies } from '@/features/programs/copies'
 import { whileWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
+import { useFileSessions } from '@/features/sftp/store'
 
 import { findObstacle } from './safe-point'
 
@@ -26,6 +27,16 @@ const editor = { id: 'e', type: 'file-editor', status: 'connected' }
 test.each<[string, Record<string, any>, boolean, boolean]>([
   ['file sessions', { running: { activeSftpSessions: 2 } }, false, false],
   ['a file that another program has open', { running: { activeSftpWatchers: 1 } }, true, true],
+  [
+    'one whose session is lost',
+    {
+      running: { activeSftpWatchers: 1 },
+      copies: { w: { via: 's', save: { state: 'saved' } } },
+      sessions: { s: { isLost: true } },
+    },
+    false,
+    false,
+  ],
   ['a saved editor', { tabs: [editor], ownTabs: [editor], files: { e: { isDirty: false } } }, false, false],
   ['a terminal', { running: { activeSshSessions: 1 } }, true, true],
   ['a terminal that was cut off', { tabs: [terminal('The connection was lost')] }, true, true],
@@ -54,6 +65,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
       ownTabs = [],
       files = {},
       copies = {},
+      sessions = {},
       path = '/hosts',
       html = '',
       exports = false,
@@ -63,6 +75,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
     const answers: Record<string, unknown> = { 'plugin:window|has_unsaved': false, ...device }
     fakeShell(command => (command in answers ? answers[command] : running))
     useCopies.setState({ copies })
+    useFileSessions.setState({ sessions })
     useSessionStore.setState({
       initialize: async () => {},
       getTabs: () => tabs,

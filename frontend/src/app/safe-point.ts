@@ -3,10 +3,11 @@ import { callCommand, hasUnsaved } from '@/bridge'
 import { listAccounts, openUser, wasLocked } from '@/features/account/vaults'
 import { hasEndedByItself } from '@/features/connecting/lost-tabs'
 import { useFileEditorStore } from '@/features/editor/store'
-import { unsentCopies } from '@/features/programs/copies'
+import { allCopies, unsentCopies } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
 import type { Tab } from '@/features/session/types'
+import { getSession } from '@/features/sftp/store'
 import { dueUpdate } from '@/features/updates/state'
 
 const delicatePages = /^\/(auth\/|recovery\/|encryption-setup|switching)/
@@ -45,7 +46,9 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   if (unsentCopies().length > 0) return 'what you saved in other programs is on the server'
   // Their copies would be deleted, and what is saved there afterwards would reach no server. A program that had a window
   // open already doesn't tell when it closes the file, so the text leads to the tab where the person can stop that.
-  if (running.activeSftpWatchers > 0) return 'no file tab has files open in other programs'
+  // Those of a lost session go without: all that was saved in them is on the server.
+  const idle = allCopies().filter(({ via }) => getSession(via)?.isLost)
+  if (running.activeSftpWatchers > idle.length) return 'no file tab has files open in other programs'
   // Only the page of an editor's own window knows whether the editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
     return 'the editors in other windows are closed'

@@ -13,7 +13,9 @@ namespace {
 Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, const shell::Window& caller,
                                                        SftpSessionManager& sessions,
                                                        const SftpOpenSessionInput& input) {
-    TRY(app.state<ssh::UpdateGate>()->allows("SFTP session"));
+    // What is unsaved there can only be saved through a new session, and the update waits for it.
+    if (!input.continues)
+        TRY(app.state<ssh::UpdateGate>()->allows("SFTP session"));
     log::info("[SFTP] Command: sftp_open_session for host {}", input.hostEntryId);
     auto opened = open_session_from_input(app, sessions, input);
     // The page may go away during the last steps, which can't be cancelled. Only the page would have learnt

@@ -152,6 +152,7 @@ TEST_F(FileSessions, SayWhichStepFailed) {
         return Fail("No " + std::string(what));
     };
     EXPECT_EQ(open("none"), "No SFTP session");
+    EXPECT_EQ(open("none", R"(,"continues":"lost")"), not_opened + "Not found: Host none");
 }
 
 TEST_F(FileSessions, TellWhatAHostSaysOfItsMissingFileServer) {

@@ -10,6 +10,7 @@ import { agentOpening, agentTabs } from '../session/agent-tabs'
 import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import { fileSessionOf } from '../session/tab-actions'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
 import { attend, cancelAttempt, connectInput, questionAfter, recordUse } from './attempts'
 import {
@@ -134,7 +135,9 @@ async function connectTab(
   let input: Attempt['input'] | undefined
   try {
     await updateTab(tabId, connecting(tab, host))
-    ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
+    // The update waits for what is unsaved in a lost file session, and only a new one can save it.
+    if (!fileSessionOf(tab))
+      ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) login = await loadLogin(tabId, login)
     const isForAgent = agentOpening(tabId) !== undefined
     const lacking = await firstWithoutLogin(host, isForAgent)
