@@ -54,7 +54,7 @@ test('a new tab is answered and announced, a wrong one refused in words', async 
   const [tab, refusal] = answers
   assert.match(tab.id, /^[0-9a-f-]{36}$/)
   assert.equal(tab.panes, null)
-  assert.deepEqual(Object.values(tab.metadata), Array(18).fill(null))
+  assert.deepEqual(Object.values(tab.metadata), Array(20).fill(null))
   assert.deepEqual(events, [['session-tab-created', { tab, windowId: null, version: 1 }]])
   assert.equal(
     refusal,
