@@ -16,7 +16,7 @@ class FileSession : ConnectingProgram {
         files_.close_all_for_owner(sessions_.owner_epoch());
         load_key_host(*this, "host", port, key_file);
         const auto trust = app_.listen("ssh-fingerprint-question-c", [&](const std::string&) {
-            attempts_.confirm_fingerprint("c", {}, true);
+            (void)attempts_.confirm_fingerprint("c", {}, true);
         });
         const auto opened =
             call("sftp_open_session", R"({"input":{"hostEntryId":"host","connectionId":"c"}})");

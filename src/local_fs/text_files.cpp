@@ -19,29 +19,6 @@ std::string too_large(std::uint64_t size) {
     return fmt::format("File too large: {} bytes (max {} bytes)", size, longest_text);
 }
 
-Result<void, IoError> cut(int file, off_t length) {
-    while (::ftruncate(file, length) < 0)
-        if (errno != EINTR)
-            return Fail(IoError::last());
-    return {};
-}
-
-// Reserves the space for the new text before the old one is overwritten, so that a full disk loses nothing.
-Result<void, IoError> reserve(int file, off_t old_length, std::size_t size) {
-    if (size == 0)
-        return {};
-    while (::fallocate(file, 0, 0, static_cast<off_t>(size)) < 0) {
-        if (errno == EINTR)
-            continue;
-        const auto error = IoError::last();
-        if (error.code == EOPNOTSUPP || error.code == ENOSYS)
-            return cut(file, 0);
-        (void)cut(file, old_length);
-        return Fail(error);
-    }
-    return {};
-}
-
 Result<void, IoError> write_over(const std::filesystem::path& path, std::string_view content) {
     // With O_NONBLOCK, opening a pipe that nobody reads fails at once and doesn't wait for a reader.
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
@@ -50,9 +27,14 @@ Result<void, IoError> write_over(const std::filesystem::path& path, std::string_
         return Fail(IoError::last());
     if (!S_ISREG(status.st_mode))
         return write_all(file.get(), content);
-    TRY(reserve(file.get(), status.st_size, content.size()));
-    TRY(write_all(file.get(), content));
-    TRY(cut(file.get(), static_cast<off_t>(content.size())));
+    const auto old_length = static_cast<std::uint64_t>(status.st_size);
+    TRY(make_room(file.get(), old_length, content.size()));
+    if (const auto written = write_all(file.get(), content); !written) {
+        if (old_length == 0)
+            (void)set_length(file.get(), 0);
+        return written;
+    }
+    TRY(set_length(file.get(), content.size()));
     // The system writes it to the disk up to half a minute later, and a power cut by then would leave
     // neither the old text nor the new one. Not every file system can do it at once.
     if (::fdatasync(file.get()) < 0 && errno != EINVAL)

@@ -70,6 +70,27 @@ Result<void, IoError> write_all(int file, std::string_view content) {
     return {};
 }
 
+Result<void, IoError> set_length(int file, std::uint64_t length) {
+    while (::ftruncate(file, static_cast<off_t>(length)) < 0)
+        if (errno != EINTR)
+            return Fail(IoError::last());
+    return {};
+}
+
+Result<void, IoError> make_room(int file, std::uint64_t old_length, std::uint64_t length) {
+    // An empty file has nothing to lose, and what the system makes up in /proc takes no zeros.
+    if (old_length == 0 || length <= old_length)
+        return {};
+    int code = EINTR;
+    while (code == EINTR)
+        code =
+            ::posix_fallocate(file, static_cast<off_t>(old_length), static_cast<off_t>(length - old_length));
+    if (code == 0)
+        return {};
+    (void)set_length(file, old_length);
+    return Fail(IoError::from_code(code));
+}
+
 Result<void, IoError> close_written(Descriptor file) {
     if (::close(file.release()) < 0 && errno != EINTR)
         return Fail(IoError::last());

@@ -56,8 +56,10 @@ class ScriptedSftpServer {
 
     static inline const Bytes silence;
 
-    explicit ScriptedSftpServer(Script script = [](SftpRequest&) { return std::nullopt; })
-        : ScriptedSftpServer(std::move(script), socket_pair()) {}
+    explicit ScriptedSftpServer(
+        Script script = [](SftpRequest&) { return std::nullopt; },
+        const std::string& launcher = SftpServerProcess::plain)
+        : ScriptedSftpServer(std::move(script), launcher, socket_pair()) {}
 
     ~ScriptedSftpServer() { hang_up(); }
 
@@ -107,9 +109,9 @@ class ScriptedSftpServer {
     SftpServerProcess real;
 
   private:
-    ScriptedSftpServer(Script script, std::pair<Descriptor, Descriptor> ends)
-        : script_(std::move(script)), clients_end_(std::move(ends.first)), to_client_(std::move(ends.second)),
-          serving_([this] { serve(); }), relaying_([this] { relay(); }) {}
+    ScriptedSftpServer(Script script, const std::string& launcher, std::pair<Descriptor, Descriptor> ends)
+        : real(launcher), script_(std::move(script)), clients_end_(std::move(ends.first)),
+          to_client_(std::move(ends.second)), serving_([this] { serve(); }), relaying_([this] { relay(); }) {}
 
     static std::optional<Bytes> next_packet(Stream& stream) {
         Bytes packet(sftp::PacketHead::size);

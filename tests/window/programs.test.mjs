@@ -161,10 +161,14 @@ test('saves arrive also from a window that the started program has only passed t
   await stopCopy()
 })
 
+/** Neither the file can be written nor another one take its place. */
+const locking = name => folder => {
+  chmodSync(`${folder}/${name}`, 0o444)
+  chmodSync(folder, 0o555)
+}
+
 test('a save that the server refuses stays, is told, and goes up on a retry, also after a reload', async () => {
-  const { path, save, copy } = await openInEditor('locked.txt', folder =>
-    chmodSync(`${folder}/locked.txt`, 0o444),
-  )
+  const { path, save, copy } = await openInEditor('locked.txt', locking('locked.txt'))
   save('mine')
   await window.sees('Your save of locked.txt is not on the server')
   await window.reload()
@@ -299,10 +303,10 @@ test('a page that is loaded while a save is sent knows what a colleague changes 
   await overwritesOnlyWhenTold(path)
 })
 
-test('a save that fills the disk of the server says what may have become of its file, and a smaller one arrives', async () => {
+test('a save that does not fit on the disk of the server leaves the file as it was, and a smaller one arrives', async () => {
   const { save } = await openInEditor('full.txt', folder => line.moveToSmallDisk(folder))
   save('x'.repeat(100_000))
-  await window.sees("The server's file may be half written.")
+  await window.sees('Your save of full.txt is not on the server')
   save('less')
   await window.seesNoMore('is not on the server')
   await there.hasKeys()
@@ -367,7 +371,7 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   const lost = (await tabCalled(window, 'lab')).sftpSessionId
   line.cut()
   save('meanwhile')
-  await window.sees("The server's file may be half written.")
+  await window.sees('Your save of a.txt is not on the server')
   writeFileSync(path, 'of a colleague')
   await window.click('button', 'Retry') // which connects anew first
   await window.sees('It was changed there meanwhile.')
@@ -503,7 +507,7 @@ test('what a program saves under another name stays, and the person learns where
 })
 
 test('a window of its own asks about the save that locking would cost, and can be kept', async () => {
-  const { path, save } = await openInEditor('e.txt', folder => chmodSync(`${folder}/e.txt`, 0o444))
+  const { path, save } = await openInEditor('e.txt', locking('e.txt'))
   save('mine')
   await window.sees('Your save of e.txt is not on the server')
   const { id: tabId } = await tabCalled(window, 'lab')
@@ -527,7 +531,7 @@ test('a window of its own asks about the save that locking would cost, and can b
 })
 
 test('locking names the save that it would cost, and leaves no copy', async () => {
-  const { save } = await openInEditor('b.txt', folder => chmodSync(`${folder}/b.txt`, 0o444))
+  const { save } = await openInEditor('b.txt', locking('b.txt'))
   save('mine')
   await window.sees('Your save of b.txt is not on the server')
   await fromAccountMenu(window, 'Other accounts')

@@ -80,12 +80,6 @@ export const whyNotEditable = (text: string): string | undefined =>
 
 export const meansChangedMeanwhile = (text: string) => text.endsWith('somebody has changed it meanwhile')
 
-/**
- * Whether an upload may have left half a file on the server. If it failed before it emptied the server's file, the text
- * says "Failed to".
- */
-export const mayHaveCutOff = (text: string) => meansLost(text) || /^IO error: (?!Failed to )/.test(text)
-
 export const hasMadePartOfArchive = (text: string) => text.includes('The archive was made, but')
 
 export const meansNoSuchJob = (text: string) => text.includes('Job not found')

@@ -3,7 +3,7 @@
 #include "agents/policy/visible_text.h"
 #include "agents/tools/file_target.h"
 #include "agents/tools/write_path.h"
-#include "sftp/files/overwrite.h"
+#include "sftp/files/target.h"
 #include "utils/base64.h"
 #include "utils/text.h"
 
@@ -116,34 +116,37 @@ class Operation {
         const auto found = target_.sftp->stat(path_, stop_);
         if (found || !found.error().is(sftp::StatusCode::no_such_file))
             TRY(require_regular(found));
-        if (found && !appends) {
-            TRY(replace(bytes));
-        } else {
-            const auto mode = appends ? sftp::OpenMode::create_or_append : sftp::OpenMode::create_or_truncate;
-            auto file = TRY(step("open", target_.sftp->open(path_, mode, {}, stop_)));
-            if (found) // some servers write at the offset even when appending
-                file.start_at(found->size.value_or(0));
-            TRY(step("write", file.write_all(bytes, stop_)));
-            TRY(step("write", file.close(stop_)));
-        }
+        TRY(appends ? append(bytes, found) : replace(bytes, found));
         return fmt::format("{} {} bytes to {}{}.", appends ? "Appended" : "Wrote", bytes.size(), path_,
                            as_root_ ? " as root" : "");
     }
 
   private:
-    // A full disk or a lost connection leaves the old content.
-    Result<void, std::string> replace(ByteView bytes) {
-        const auto& sftp = target_.sftp;
-        const auto path = TRY(step("open", sftp->real_path(path_, stop_)));
-        // The account may replace any file in a folder of its own, but agents only those that it may write.
-        TRY(step("open", sftp->open(path, sftp::OpenMode::create_or_keep, {}, stop_)));
-        const auto saved = sftp::write_remote_file(*sftp, path, as_text(bytes));
-        if (saved)
-            return {};
-        // The failure doesn't say whether the file session has ended, and the next request does.
-        if (const auto alive = sftp->real_path(".", stop_); !alive)
-            target_.connection->forget_if_gone(sftp, alive.error());
-        return Fail(fmt::format("Could not write {}: {}", path_, saved.error().display()));
+    Result<void, std::string> append(ByteView bytes, const sftp::Answer<sftp::Attributes>& found) {
+        auto file = TRY(step("open", target_.sftp->open(path_, sftp::OpenMode::create_or_append, {}, stop_)));
+        if (found) // some servers write at the offset even when appending
+            file.start_at(found->size.value_or(0));
+        TRY(step("write", file.write_all(bytes, stop_)));
+        return step("write", file.close(stop_));
+    }
+
+    // The file itself is written, so that its hard links, its access list and what is mounted there stay.
+    Result<void, std::string> replace(ByteView bytes, const sftp::Answer<sftp::Attributes>& found) {
+        sftp::Target::Wish wish{
+            .path = path_, .size = bytes.size(), .is_for_old_itself = true, .stop = stop_};
+        if (found) {
+            wish.path = TRY(step("open", target_.sftp->real_path(path_, stop_)));
+            wish.old = sftp::status_from(*found);
+        }
+        auto opened = sftp::Target::open(*target_.sftp, wish);
+        const bool lacks_room = !opened && opened.error().is(sftp::StatusCode::failure);
+        auto target = TRY(step(lacks_room ? "write" : "open", std::move(opened)));
+        auto written = target.file().write_all(bytes, stop_);
+        if (written)
+            written = target.end();
+        if (written)
+            written = target.closed();
+        return step(target.is_old_itself() ? "write the whole of" : "write", written);
     }
 
     template <class T>

@@ -19,10 +19,10 @@ std::uint32_t open_flags(OpenMode mode) {
     using namespace open_flag;
     switch (mode) {
     case OpenMode::read: return read;
+    case OpenMode::write: return write;
     case OpenMode::create_new: return write | create | exclusive;
     case OpenMode::create_or_truncate: return write | create | truncate;
     case OpenMode::create_or_append: return write | create | append;
-    case OpenMode::create_or_keep: return write | create;
     }
     std::unreachable();
 }
@@ -117,8 +117,8 @@ Pending<void> begin_change(const std::shared_ptr<PathGuard>& guard, Exchange& ex
             change = PathChange(path)](const std::stop_token& stop) mutable { return answer(stop); };
 }
 
-PathGuard::Opening opening_with(std::uint32_t flags) {
-    return [flags](const std::string& at) { return make_packet(PacketType::open, at, flags, Attributes{}); };
+PathGuard::Opening opening_with(std::uint32_t flags, const Attributes& attributes = {}) {
+    return [=](const std::string& at) { return make_packet(PacketType::open, at, flags, attributes); };
 }
 
 // Opens only a file that exists, and empties it only once it is certain which one it is: otherwise another
@@ -265,21 +265,18 @@ Answer<void> SftpClient::make_dir(const std::string& path, const Attributes& att
 
 Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, const Attributes& attributes,
                                     const std::stop_token& stop) {
-    std::optional<PathChange> change;
-    if (mode != OpenMode::read)
-        change.emplace(path);
-    if (guard_ && mode != OpenMode::create_new) {
+    const bool may_make_or_change =
+        mode == OpenMode::create_or_truncate || mode == OpenMode::create_or_append;
+    if (guard_ && may_make_or_change) {
+        PathChange change(path);
         auto opened = open_guarded(*guard_, path, mode, stop);
         if (opened)
             return RemoteFile(exchange_, *std::move(opened), limits_, path, std::move(change));
-        if (mode == OpenMode::read || !opened.error().is(StatusCode::no_such_file))
+        if (!opened.error().is(StatusCode::no_such_file))
             return Fail(opened.error());
         mode = OpenMode::create_new;
     }
-    const auto place = TRY(place_of(guard_, path, stop));
-    const auto reply =
-        TRY(exchange_->call(make_packet(PacketType::open, place.path, open_flags(mode), attributes), stop));
-    return RemoteFile(exchange_, TRY(reply.handle()), limits_, path, std::move(change));
+    return begin_open(path, mode, attributes)(stop);
 }
 
 Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
@@ -294,16 +291,23 @@ Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attribut
     return begin_change(guard_, *exchange_, PacketType::mkdir, path, attributes);
 }
 
-Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
-    const auto opening = opening_with(open_flag::read);
-    auto handle = guard_ ? guard_->begin_open(path, opening)
-                         : [request = exchange_->ask(opening(path))](
-                               const std::stop_token& stop) mutable -> Answer<std::string> {
+Pending<RemoteFile> SftpClient::begin_open(const std::string& path, OpenMode mode,
+                                           const Attributes& attributes) {
+    const auto opening = opening_with(open_flags(mode), attributes);
+    const bool is_new = mode == OpenMode::create_new;
+    auto place = place_of(is_new ? guard_ : nullptr, path, {});
+    if (!place)
+        return [error = place.error()](const std::stop_token&) -> Answer<RemoteFile> { return Fail(error); };
+    auto handle = guard_ && !is_new
+                      ? guard_->begin_open(path, opening)
+                      : [request = exchange_->ask(opening(place->path)), place = *std::move(place)](
+                            const std::stop_token& stop) mutable -> Answer<std::string> {
         return TRY(std::move(request).take(stop)).handle();
     };
-    return [handle = std::move(handle), exchange = exchange_, limits = limits_,
+    auto change = mode == OpenMode::read ? std::nullopt : std::optional<PathChange>(path);
+    return [handle = std::move(handle), change = std::move(change), exchange = exchange_, limits = limits_,
             path](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
-        return RemoteFile(exchange, TRY(handle(stop)), limits, path);
+        return RemoteFile(exchange, TRY(handle(stop)), limits, path, std::move(change));
     };
 }
 

@@ -25,10 +25,10 @@ class PathGuard;
 
 enum class OpenMode {
     read,
+    write, // over what an existing file holds
     create_new,
     create_or_truncate,
     create_or_append,
-    create_or_keep,
 };
 
 // A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
@@ -96,8 +96,8 @@ class SftpClient {
     Pending<Attributes> begin_lstat(const std::string& path);
     Pending<void> begin_remove(const std::string& path);
     Pending<void> begin_make_dir(const std::string& path, const Attributes& attributes = {});
-    // To read back what was just written.
-    Pending<RemoteFile> begin_open_to_read(const std::string& path);
+    // Not for the modes that may make or change a file.
+    Pending<RemoteFile> begin_open(const std::string& path, OpenMode mode, const Attributes& attributes = {});
 
   private:
     std::shared_ptr<SftpClient> guarded_by(std::shared_ptr<PathGuard> guard) const;

@@ -106,6 +106,8 @@ class RemoteFile::State {
         return exchange_->call(make_packet(type, handle_, fields...), stop);
     }
 
+    Exchange::Request begin_stat() { return exchange_->ask(make_packet(PacketType::fstat, handle_)); }
+
     Exchange::Request begin_set_stat(const Attributes& attributes) {
         return exchange_->ask(make_packet(PacketType::fsetstat, handle_, attributes));
     }
@@ -302,6 +304,12 @@ Answer<void> RemoteFile::close(const std::stop_token& stop) {
         return flushed;
     }
     return begin_close()(stop);
+}
+
+Pending<Attributes> RemoteFile::begin_stat() {
+    return [request = state_->begin_stat()](const std::stop_token& stop) mutable -> Answer<Attributes> {
+        return TRY(request.wait(stop))->attributes();
+    };
 }
 
 Pending<void> RemoteFile::begin_set_stat(const Attributes& attributes) {

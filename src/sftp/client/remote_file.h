@@ -39,7 +39,7 @@ class RemoteFile {
     // Reading fails where the file ends before the expected size, though the server still says that it is
     // longer.
     void require_whole();
-    // Before the first read or write.
+    // With no read or write under way.
     void start_at(std::uint64_t offset);
     // Asks for the first bytes and waits until they have come, so that a later read() needn't wait.
     Answer<void> fetch_start(const std::stop_token& stop = {});
@@ -56,6 +56,7 @@ class RemoteFile {
     // Flushes first. The file is closed whatever the outcome, and takes no further call.
     Answer<void> close(const std::stop_token& stop = {});
     // The same without waiting, for a file that is flushed.
+    Pending<Attributes> begin_stat();
     Pending<void> begin_set_stat(const Attributes& attributes);
     Pending<void> begin_close();
 

@@ -2,6 +2,7 @@
 
 #include "error/app_error.h"
 #include "sftp/client/sftp_error.h"
+#include "sftp/paths/paths.h"
 #include "utils/log.h"
 
 namespace velith::sftp {
@@ -27,6 +28,19 @@ template <class T>
 Result<T, AppError> step(Answer<T> answer, std::string_view operation, std::string_view what) {
     return reworded(std::move(answer),
                     [&](const SftpError& error) { return failed_step(operation, what, error.text); });
+}
+
+// For a file that was to be replaced. The page knows the end of this text.
+inline IoError changed_by_somebody() {
+    return {ESTALE, "Failed to replace the old file: somebody has changed it meanwhile"};
+}
+
+// For a failure after which the old file may be half written: names the new one beside it, if that is whole.
+// The reason comes last, where pages look for a lost connection.
+inline AppError half_written(const AppError& error, std::string_view whole) {
+    const auto copy =
+        whole.empty() ? "" : fmt::format(" (all of its new content is beside it in {})", remote_name(whole));
+    return IoError::other(fmt::format("Failed to write the whole file{}: {}", copy, error.detail()));
 }
 
 // The refusal to open anything but a file: opening a pipe stops a server for all later requests, and a device

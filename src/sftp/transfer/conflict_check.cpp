@@ -56,10 +56,10 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
         const auto path = path_with(number);
         const auto taken = status_of(run, {path, target.is_local}, Links::keep);
         if (!taken && run.claim_destination(path))
-            return {taken.error()};
+            return {taken};
     }
     run.claim_destination(path_with(id::generate()));
-    return {NoStatus{}};
+    return {Fail(NoStatus{})};
 }
 
 // Whether the file still has the stamp. Where it can't be read, its time and size decide.
@@ -161,10 +161,11 @@ Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends
         return Fail(failed(not_a_regular_file(target.path)));
     // Whoever is asked about a file a second time has agreed to lose changes: it may be a log that grows.
     if (run.agreed || run.is_save || policy == ConflictPolicy::OverwriteIfNewer)
-        run.replaces = replaced;
+        run.expected = replaced;
     const bool times_differ =
         run.source.modified && replaced.modified && *run.source.modified != *replaced.modified;
-    return preflight::Proceed{.may_be_one_file = copied && replaced.kind == Kind::regular &&
+    return preflight::Proceed{.found = replaced,
+                              .may_be_one_file = copied && replaced.kind == Kind::regular &&
                                                  run.source.size == replaced.size && !times_differ};
 }
 
@@ -178,9 +179,6 @@ Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
     ends.copied = TRY(look_at_source(run, ends.source));
     if (run.source.kind == Kind::folder)
         return preflight::Folder{};
-    // A server's file doesn't become a program here: a file manager would start it at a double click,
-    // whatever its name promises.
-    run.new_permissions = run.source.of_copy() & (is_upload ? 0777 : 0666);
 
     const auto found = status_of(run, ends.target, Links::keep);
     // Whoever has queued the job has looked before. That can be an hour ago, as behind a large folder.
@@ -189,7 +187,7 @@ Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
         (!found || !has_stamp(run, *found, *run.job.replaces)))
         return Fail(failed(changed_by_somebody()));
     if (!found)
-        return preflight::Proceed{.found_nothing = found.error()};
+        return preflight::Proceed{found};
     ends.replaced = *found;
     const auto policy = run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
     const bool is_half = policy != ConflictPolicy::Overwrite && TRY(is_own_half(run, ends));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sftp/transfer/file_status.h"
+#include "sftp/files/file_status.h"
 #include "sftp/transfer/job_run.h"
 
 #include <variant>
@@ -10,8 +10,7 @@ namespace velith::sftp {
 namespace preflight {
 
 struct Proceed {
-    // Set when no file was found at the destination. There may be one by now, so it is created exclusively.
-    std::optional<NoStatus> found_nothing;
+    Found found;                  // at the destination
     bool may_be_one_file = false; // the server may be this computer, or share a folder with it
 };
 

@@ -41,10 +41,10 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
     }
 }
 
-Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions) {
-    TRY(local_fs::check_path(job.localPath));
+Result<Descriptor, IoError> open_local(const std::string& path, int flags, std::uint32_t permissions) {
+    TRY(local_fs::check_path(path));
     for (;;) {
-        Descriptor file(::open(job.localPath.c_str(), flags | O_CLOEXEC | O_NONBLOCK, permissions));
+        Descriptor file(::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, permissions));
         if (file)
             return file;
         if (errno != EINTR)
@@ -69,23 +69,6 @@ Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
     return [&file, &run, where](Bytes& buffer) {
         return logged(file.read(buffer, run.stalled), where, "Failed to read remote file");
     };
-}
-
-void warn_of_lost_date(std::string_view where, std::string_view why) {
-    log::warn("[SFTP] {}: could not keep the date: {}", where, why);
-}
-
-Result<void, IoError> check_old(JobRun& run) {
-    TRY(go_on(run));
-    if (!run.replaces)
-        return {};
-    const auto now = run.job.direction == SftpTransferDirection::Upload
-                         ? remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)
-                         : local_status(run.job.localPath, Links::keep);
-    run.has_old_changed = now && (now->size != run.replaces->size || now->modified != run.replaces->modified);
-    if (run.has_old_changed)
-        return Fail(changed_by_somebody());
-    return {};
 }
 
 void note_read_back(JobRun& run, RemoteFile& file) {
@@ -127,7 +110,7 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile
 
 std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size) {
     BufferPool pool(buffer_size, 1);
-    auto digest = compute_remote_hash(run, run.open_remote(run.job.remotePath, OpenMode::read), size, pool);
+    auto digest = compute_remote_hash(run, run.open_to_read(run.job.remotePath), size, pool);
     return digest ? std::optional(*std::move(digest)) : std::nullopt;
 }
 

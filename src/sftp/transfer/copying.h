@@ -36,19 +36,11 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
 
 // Like open(). But a pipe may have taken the place of what was looked at before, and a plain open would wait
 // for ever for it.
-Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions = 0);
+Result<Descriptor, IoError> open_local(const std::string& path, int flags, std::uint32_t permissions = 0);
 Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer);
 
 Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where);
 Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where);
-
-// A copy keeps its source's date, by which people and "Overwrite if newer" tell which of the two is newer. It
-// is the date from before the first byte was read: if the source changes meanwhile, it is the newer one.
-// Where the date can't be set, the copy is as good without.
-void warn_of_lost_date(std::string_view where, std::string_view why);
-
-// A large file takes its time, in which somebody can save the one that it is to replace.
-Result<void, IoError> check_old(JobRun& run);
 
 // The stamp is taken before the file is read and found to be equal, so it can't be that of a later change by
 // somebody else.

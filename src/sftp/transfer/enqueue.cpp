@@ -1,8 +1,8 @@
 #include "sftp/transfer/enqueue.h"
 
+#include "sftp/files/file_status.h"
 #include "sftp/paths/paths.h"
 #include "sftp/transfer/download_safety.h"
-#include "sftp/transfer/file_status.h"
 #include "utils/id.h"
 
 namespace velith::sftp {

@@ -20,10 +20,6 @@ bool is_timed_out(const AppError& error) {
     return io && io->code == ETIMEDOUT;
 }
 
-IoError changed_by_somebody() {
-    return IoError::other("Failed to replace the old file: somebody has changed it meanwhile");
-}
-
 AppError upload_through_link(const std::string& link) {
     return AppError::InvalidInput("Refusing to upload through a symbolic link: " + link);
 }

@@ -10,9 +10,6 @@ IoError cancellation(std::string text);
 bool is_cancelled_error(const AppError& error);
 bool is_timed_out(const AppError& error);
 
-// For a file that was to be replaced. The page knows the end of this text.
-IoError changed_by_somebody();
-
 AppError upload_through_link(const std::string& link);
 
 IoError as_io_error(const SftpError& error);

@@ -2,9 +2,9 @@
 
 #include "local_fs/paths.h"
 #include "sftp/files/failure.h"
+#include "sftp/files/file_status.h"
 #include "sftp/files/listing.h"
 #include "sftp/paths/paths.h"
-#include "sftp/transfer/file_status.h"
 #include "utils/tasks.h"
 
 #include <algorithm>

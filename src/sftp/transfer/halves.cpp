@@ -18,7 +18,7 @@ constexpr std::string_view in_comparison = "has_equal_ends";
 
 bool has_equal_piece(JobRun& run, const Descriptor& here, const std::string& remote_path, std::uint64_t start,
                      std::size_t length) {
-    auto there = run.open_remote(remote_path, OpenMode::read);
+    auto there = run.open_to_read(remote_path);
     if (!there || ::lseek(here.get(), static_cast<off_t>(start), SEEK_SET) < 0)
         return false;
     there->expect_size(start + length);
@@ -30,7 +30,8 @@ bool has_equal_piece(JobRun& run, const Descriptor& here, const std::string& rem
 } // namespace
 
 Result<bool, AppError> has_equal_ends(JobRun& run) {
-    const auto local = TRY(logged(open_local(run.job, O_RDONLY), in_comparison, "Failed to open local file"));
+    const auto local =
+        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_comparison, "Failed to open local file"));
     auto remote = TRY(open_source(run, in_comparison));
     note_read_back(run, remote);
     const auto read_remote = reader_of(remote, run, in_comparison);
@@ -60,7 +61,7 @@ Result<bool, AppError> holds_half(JobRun& run, std::uint64_t size) {
     const auto& path = run.job.remotePath;
     if (!run.has_left_half() && (size == 0 || size % block != 0))
         return false;
-    const auto local = open_local(run.job, O_RDONLY);
+    const auto local = open_local(run.job.localPath, O_RDONLY);
     const auto length = std::min(size, longest_compared);
     if (size == 0 || (local && has_equal_piece(run, *local, path, 0, length) &&
                       has_equal_piece(run, *local, path, size - length, length)))
@@ -79,9 +80,18 @@ bool has_half(JobRun& run, const Half& half) {
     const auto found = remote_status(*run.sftp, half.written_path, Links::keep, run.stalled);
     if (!found || found->kind != FileStatus::Kind::regular || found->size < size)
         return false;
-    const auto source = open_local(run.job, O_RDONLY);
+    const auto source = open_local(run.job.localPath, O_RDONLY);
     const auto length = std::min(size, longest_compared);
     return source && has_equal_piece(run, *source, half.written_path, size - length, length);
+}
+
+void drop_half(JobRun& run) {
+    const auto half = run.half();
+    const auto destination = destination_of(run.job);
+    if (half && half->written_path != destination.path)
+        destination.is_remote ? (void)run.sftp->remove(half->written_path, run.stalled)
+                              : (void)::unlink(half->written_path.c_str());
+    run.forget_half();
 }
 
 Descriptor open_local_half(JobRun& run, const Half& half) {
@@ -89,9 +99,7 @@ Descriptor open_local_half(JobRun& run, const Half& half) {
     const auto found = remote_status(*run.sftp, run.job.remotePath, Links::follow, run.stalled);
     if (size == 0 || !found || found->kind != FileStatus::Kind::regular || found->size < size)
         return {};
-    auto written = run.job;
-    written.localPath = half.written_path;
-    auto file = open_local(written, O_RDWR | O_NOFOLLOW);
+    auto file = open_local(half.written_path, O_RDWR | O_NOFOLLOW);
     struct stat now;
     if (!file || ::fstat(file->get(), &now) < 0 || !S_ISREG(now.st_mode) ||
         static_cast<std::uint64_t>(now.st_size) != size)

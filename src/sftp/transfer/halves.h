@@ -21,6 +21,9 @@ Result<bool, AppError> holds_half(JobRun& run, std::uint64_t size);
 // compared: that is quick, and is enough to recognise most files that this upload hasn't written.
 bool has_half(JobRun& run, const Half& half);
 
+// Nobody goes on with what an earlier run has left. If that lies beside an old file, it is removed.
+void drop_half(JobRun& run);
+
 // Opens what an earlier run has left of this download, to go on behind it. Nothing if it isn't the beginning
 // of the server's file. A download isn't read back, so the first bytes are compared as well as the last:
 // files that are changed in place mostly note it there.

@@ -20,7 +20,6 @@ JobRun::~JobRun() {
 Found JobRun::remote_status(const std::string& path, Links links) {
     const auto known = asked_ahead ? asked_ahead->status(session_client, path, links, stalled) : std::nullopt;
     has_old_status = known.has_value();
-    found_nothing_before = known && !*known;
     return known ? *known : velith::sftp::remote_status(*session_client, path, links, stalled);
 }
 
@@ -34,25 +33,23 @@ Answer<RemoteFile> JobRun::open_source() {
         if (found && found->kind != FileStatus::Kind::regular)
             return Fail(SftpError{SftpError::Kind::status, "Not a regular file", StatusCode::failure});
     }
-    auto file = open_remote(job.remotePath, OpenMode::read);
+    auto file = open_to_read(job.remotePath);
     if (file)
         file->expect_size(source.size);
     return file;
 }
 
-Answer<RemoteFile> JobRun::open_remote(const std::string& path, OpenMode mode, const Attributes& attributes) {
-    for (int tries_left = 2;; --tries_left) {
-        auto file = sftp->open(path, mode, attributes, stalled);
-        if (file || !file.error().is(StatusCode::failure) || tries_left == 0)
-            return file;
-        // The files that are open ahead for later jobs may be all that the server allows, so they are closed.
-        const auto line = queue->lock()->look_ahead.make_room(job.sessionId);
-        auto record = line->lock();
-        if (record->held > 0)
-            record->most_files = std::min(record->most_files, record->held / 2);
-        line->wait(record, stalled, std::chrono::steady_clock::now() + best_before,
-                   [](const LineRecord& now) { return now.held == 0; });
-    }
+Answer<RemoteFile> JobRun::open_to_read(const std::string& path) {
+    return with_free_handles([&] { return sftp->open(path, OpenMode::read, {}, stalled); });
+}
+
+void JobRun::close_what_is_open_ahead() {
+    const auto line = queue->lock()->look_ahead.make_room(job.sessionId);
+    auto record = line->lock();
+    if (record->held > 0)
+        record->most_files = std::min(record->most_files, record->held / 2);
+    line->wait(record, stalled, std::chrono::steady_clock::now() + best_before,
+               [](const LineRecord& now) { return now.held == 0; });
 }
 
 HalfPlace JobRun::half_place() const {
@@ -72,10 +69,10 @@ std::optional<Half> JobRun::half() {
     return half;
 }
 
-void JobRun::note_half(std::uint64_t size) {
+void JobRun::note_half(const std::string& path, std::uint64_t size) {
     const auto state = queue->lock();
     if (!stalled.stop_requested())
-        state->halves[half_place()] = {source_path(job), source, size, written_path};
+        state->halves[half_place()] = {source_path(job), source, size, path};
 }
 
 void JobRun::forget_half() {
@@ -87,10 +84,6 @@ void JobRun::forget_half() {
 bool JobRun::has_left_half() {
     const auto left = half();
     return owns_destination || (left && left->written_path == destination_of(job).path);
-}
-
-bool JobRun::writes_beside() const {
-    return written_path != (job.direction == SftpTransferDirection::Upload ? job.remotePath : job.localPath);
 }
 
 void JobRun::report_progress(std::uint64_t transferred) {
@@ -125,6 +118,14 @@ void JobRun::set_owns_destination(bool owns) {
     const auto state = queue->lock();
     if (auto* stored = state->find(job.jobId))
         stored->owns_destination = owns;
+}
+
+void JobRun::begin_old_file() {
+    cancel = {};
+    set_owns_destination(true);
+    const auto state = queue->lock();
+    if (auto* stored = state->find(job.jobId))
+        stored->record.conflictPolicy = ConflictPolicy::Overwrite;
 }
 
 bool JobRun::claim_destination(const std::string& path) {

@@ -13,21 +13,32 @@ struct JobRun {
     // The first two use answers that the server gave before the job ran, if these are still fresh.
     Found remote_status(const std::string& path, Links links);
     Answer<RemoteFile> open_source();
-    Answer<RemoteFile> open_remote(const std::string& path, OpenMode mode, const Attributes& attributes = {});
+    Answer<RemoteFile> open_to_read(const std::string& path);
+
+    // Calls `open` until it succeeds, three times at most. The files that are open ahead for later jobs may
+    // be all that the server allows, so they are closed.
+    template <class Open>
+    std::invoke_result_t<Open> with_free_handles(const Open& open) {
+        for (int tries_left = 2;; --tries_left) {
+            auto opened = open();
+            if (opened || !opened.error().is(StatusCode::failure) || tries_left == 0)
+                return opened;
+            close_what_is_open_ahead();
+        }
+    }
+
+    void close_what_is_open_ahead();
 
     HalfPlace half_place() const;
     // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a
     // download's source can be another server's.
     std::optional<Half> half();
-    // Remembers for the next run how many bytes this one has copied.
-    void note_half(std::uint64_t size);
+    // Remembers for the next run how many bytes this one has copied, and where to.
+    void note_half(const std::string& path, std::uint64_t size);
     void forget_half();
     // Whether an earlier run has left its half at the destination itself. Somebody can have replaced it
     // since.
     bool has_left_half();
-
-    // Whether the run writes a new file beside the old one, which that replaces once it is whole.
-    bool writes_beside() const;
 
     void report_progress(std::uint64_t transferred);
     // Tells how many bytes an earlier run has transferred, behind which this one goes on.
@@ -35,28 +46,26 @@ struct JobRun {
     // How much of the copy was read back so far.
     void report_check(std::uint64_t checked, std::uint64_t transferred);
     void set_owns_destination(bool owns);
+    // The old file itself is going to be written. Nobody stops half-way through it, and if that fails, a
+    // retry makes it whole, however new it is by then.
+    void begin_old_file();
     // Makes the path the job's destination. False when another job has it.
     bool claim_destination(const std::string& path);
 
     TransferJob job;
-    std::string wanted_path;              // the destination before the policy "rename" gave another name
-    std::string written_path;             // the job's destination, or the new file beside it
-    bool must_write_old = false;          // as no other file can take the destination's place
-    std::uint32_t new_permissions = 0666; // of the destination, if it is made
+    std::string wanted_path; // the destination before the policy "rename" gave another name
     bool owns_destination = false;
     std::optional<ConflictFileInfo> agreed; // see StoredJob
     FileStatus source;                      // as the conflict check has found it
     // The old file as the check has found it, if a change since then isn't to be lost with it.
-    std::optional<FileStatus> replaces;
-    bool has_old_changed = false; // since the check
-    bool is_save = false;         // by another program, so that the server's file is new and not a copy
+    std::optional<FileStatus> expected;
+    bool is_save = false; // by another program, so that the server's file is new and not a copy
     std::optional<FileStatus> read_back; // of a save: the server's file when it was last found to be equal
     std::string digest;                  // of its content then
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one of for_one_work()
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run
     bool has_old_status = false;                // the last status came from `asked_ahead`
-    bool found_nothing_before = false;          // there was no file at the destination, and may be one by now
     SharedQueueState queue;
     shell::App app;
     TransferActivity activity;

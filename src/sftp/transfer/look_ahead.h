@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sftp/client/pace.h"
-#include "sftp/transfer/file_status.h"
+#include "sftp/files/file_status.h"
 #include "sftp/transfer/scheduler.h"
 #include "utils/clock.h"
 #include "utils/guarded.h"

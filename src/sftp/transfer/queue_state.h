@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sftp/transfer/file_status.h"
+#include "sftp/files/file_status.h"
 #include "sftp/transfer/look_ahead.h"
 #include "sftp/transfer/scheduler.h"
 #include "shell/app.h"

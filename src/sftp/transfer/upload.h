@@ -6,8 +6,8 @@
 namespace velith::sftp {
 
 // Sends the bytes of an upload that the conflict check has let go on, reads the copy back and compares
-// digests. If the check found no file, the upload creates one exclusively. A run that is cancelled removes
+// digests. If `found` is no file, the upload creates one exclusively. A run that is cancelled removes
 // its partial file; one that fails leaves it, and the next run goes on from there.
-Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing);
+Result<void, AppError> execute_job_upload(JobRun& run, const Found& found);
 
 } // namespace velith::sftp

@@ -119,18 +119,20 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
         if (*are_equal) {
             log::info("[SFTP Queue] Job {} has nothing to write: both ends are equal", job_id);
             run.set_owns_destination(false);
+            drop_half(run);
             run.report_progress(run.job.totalBytes.value_or(0));
             return {JobStatus::Completed};
         }
     }
-    const auto executed = run.job.direction == SftpTransferDirection::Upload
-                              ? execute_job_upload(run, proceed.found_nothing)
-                              : execute_job_download(run, proceed.found_nothing.has_value());
+    const auto execute =
+        run.job.direction == SftpTransferDirection::Upload ? execute_job_upload : execute_job_download;
+    const auto executed = execute(run, proceed.found);
     // Somebody has made a file since the destination was found to be free, or changed the one that was there,
     // so check again. For a save of another program the page does that.
-    const bool is_made = std::exchange(run.found_nothing_before, false);
-    const bool is_changed = std::exchange(run.has_old_changed, false) && !run.is_save;
-    if (!executed && (is_made || is_changed) && !run.owns_destination && tries_left > 0) {
+    const auto* io = executed ? nullptr : executed.error().as<IoError>();
+    const bool is_made = io && io->code == EEXIST;
+    const bool is_changed = io && io->code == ESTALE && !run.is_save;
+    if ((is_made || is_changed) && !run.owns_destination && tries_left > 0) {
         run.report_progress(0); // if the file there is now left as it is, nothing has been copied
         // What changes again by the end of the next try may be a log that grows all the time.
         return check_and_execute(run, is_changed ? 0 : tries_left - 1);

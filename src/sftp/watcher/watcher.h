@@ -1,7 +1,7 @@
 #pragma once
 
 #include "error/app_error.h"
-#include "sftp/transfer/file_status.h"
+#include "sftp/files/file_status.h"
 #include "sftp/types/transfer.h"
 #include "sftp/watcher/save_watcher.h"
 #include "shell/app.h"

@@ -61,8 +61,7 @@ TEST_F(PathsAsRoot, LeadNowhereElseWhenAFolderIsSwappedForALink) {
         {"make a file", PacketType::open, [&](auto& client) { write(client, "new", OpenMode::create_new); }},
         {"overwrite", PacketType::open,
          [&](auto& client) { write(client, "file", OpenMode::create_or_truncate); }},
-        {"write on", PacketType::open,
-         [&](auto& client) { write(client, "file", OpenMode::create_or_keep); }},
+        {"write on", PacketType::open, [&](auto& client) { write(client, "file", OpenMode::write); }},
         {"write where none is", PacketType::open,
          [&](auto& client) { write(client, "new", OpenMode::create_or_truncate); }},
         {"make a folder", PacketType::mkdir, [&](auto& client) { (void)client.make_dir(at("new")); }},
@@ -75,7 +74,7 @@ TEST_F(PathsAsRoot, LeadNowhereElseWhenAFolderIsSwappedForALink) {
         {"read", PacketType::open,
          [&](auto& client) { EXPECT_NE(read_file_at(client, at("file")), "secret"); }},
         {"read later", PacketType::open,
-         [&](auto& client) { EXPECT_TRUE(was_refused(client.begin_open_to_read(at("file"))({}))); }},
+         [&](auto& client) { EXPECT_TRUE(was_refused(client.begin_open(at("file"), OpenMode::read)({}))); }},
         {"list", PacketType::opendir,
          [&](auto& client) { EXPECT_TRUE(was_refused(client.read_dir(path("site")))); }},
         {"status", PacketType::opendir,
@@ -163,7 +162,7 @@ TEST_F(PathsAsRoot, AreFoundHoweverManyFilesAreOpen) {
     const auto client = guard(server.client);
     std::vector<RemoteFile> files;
     for (int i = 0; i < 100; ++i)
-        files.push_back(client->open(path("site/" + std::to_string(i)), OpenMode::create_or_keep).value());
+        files.push_back(client->open(path("site/" + std::to_string(i)), OpenMode::create_or_append).value());
     EXPECT_EQ(read_file_at(*client, path("site/file")), "site");
     files.clear();
     support::settle(*client);

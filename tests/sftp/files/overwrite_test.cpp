@@ -46,24 +46,20 @@ TEST_F(Saving, KeepsModeAndOwnerAndLeavesNothingBeside) {
 }
 
 TEST_F(Saving, WhileItIsWrittenNobodyReadsTheFileWhoMayNotReadTheOldOne) {
-    for (const auto& [may_give_away, group_then, mode_then] :
-         {std::tuple{true, 34u, 0740u}, {false, 0u, 0700u}}) {
+    for (const bool may_give_away : {true, false}) {
         ASSERT_EQ(::chown(put("file", "old").c_str(), 0, 34), 0);
         ::chmod(path("file").c_str(), 04740);
-        std::atomic<gid_t> group;
         std::atomic<mode_t> mode = 0;
         ScriptedSftpServer server([&, refuse = refusing(PacketType::fsetstat, {may_give_away ? 0 : 1})](
                                       SftpRequest& request) mutable {
             for (const auto& name : tree())
-                if (request.type == PacketType::write && name != "file" && mode == 0) {
-                    group = status_of(name).st_gid;
+                if (request.type == PacketType::write && name != "file" && mode == 0)
                     mode = status_of(name).st_mode & ALLPERMS;
-                }
             return refuse(request);
         });
         use(server.client());
         EXPECT_EQ(save("file"), "null");
-        EXPECT_EQ(std::tuple(group.load(), mode.load()), std::tuple(group_then, mode_then));
+        EXPECT_EQ(mode, 0700u);
         EXPECT_EQ(status_of("file").st_gid, 34u);
     }
 }
@@ -123,7 +119,7 @@ TEST_F(Saving, AFullDiskLeavesTheOriginal) {
     }
 }
 
-TEST_F(Saving, SomebodyElsesFileStaysTheirsIfTheSaverMayWriteIt) {
+TEST_F(Saving, SomebodyElsesFileStaysTheirsAndIsWrittenOnlyByWhoeverMay) {
     put("file", "old");
     use(SftpServer(SftpServerProcess::as_nobody).client);
     for (const auto folder_mode : {0777, 01777, 0755}) {
@@ -134,11 +130,10 @@ TEST_F(Saving, SomebodyElsesFileStaysTheirsIfTheSaverMayWriteIt) {
             fs::permissions(folder.path(), fs::perms(folder_mode));
             const auto answer = save("file");
             const bool may_write = mode == 0666;
-            const bool may_replace = folder_mode == 0777;
-            EXPECT_EQ(answer == "null", may_write || may_replace) << answer;
-            EXPECT_EQ(content_of("file"), may_write || may_replace ? "new" : "old");
+            EXPECT_EQ(answer == "null", may_write) << answer;
+            EXPECT_EQ(content_of("file"), may_write ? "new" : "old");
             EXPECT_EQ(status_of("file").st_mode, S_IFREG | mode);
-            EXPECT_EQ(status_of("file").st_gid, may_write || !may_replace ? 34u : 65534u);
+            EXPECT_EQ(status_of("file").st_gid, 34u);
             fs::remove(path("file"));
             for (const auto& name :
                  tree()) // what this server can't take back in a folder with the sticky bit
@@ -147,24 +142,12 @@ TEST_F(Saving, SomebodyElsesFileStaysTheirsIfTheSaverMayWriteIt) {
     }
 }
 
-// Its owner could write a program into it, which would run as whoever has saved it.
-TEST_F(Saving, SomebodyElsesFileGivesTheSaversRightsToNobody) {
-    use(SftpServer(SftpServerProcess::as_nobody).client);
-    fs::permissions(folder.path(), fs::perms(0777));
-    ASSERT_EQ(::chown(put("file", "old").c_str(), 12, 65534), 0);
-    ::chmod(path("file").c_str(), 07757); // the saver is of its group, which may not write it
-    EXPECT_EQ(save("file"), "null");
-    EXPECT_EQ(status_of("file").st_uid, 65534u);
-    EXPECT_EQ(status_of("file").st_mode, S_IFREG | 0757u);
-}
-
 TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     put("file", "old");
     for (const auto& [type, place, text] :
-         {std::tuple{PacketType::stat, 1, "Failed to create temp file"},
-          {PacketType::open, 1, "Failed to create temp file"},
+         {std::tuple{PacketType::lstat, 1, "Failed to create temp file"},
           {PacketType::write, 1, "Failed to write content"},
-          {PacketType::close, 1, "Failed to close temp file"},
+          {PacketType::close, 2, "Failed to close temp file"},
           {PacketType::rename, 2, "Failed to rename temp file to target"}}) {
         ScriptedSftpServer server(refusing(type, {place}));
         use(server.client());
@@ -184,21 +167,14 @@ TEST_F(Saving, AMountedFileIsWrittenItself) {
     }
 
     use(SftpServer(SftpServerProcess::with_mounted(file, "mount -o remount,bind,ro " + file)).client);
-    EXPECT_EQ(save("file"), failed + "Failed to move the original file aside: Failure");
+    const auto refused = failed + "Failed to write content: Failure";
+    EXPECT_EQ(save("file"), refused);
+    EXPECT_EQ(read(), "old");
+
+    use(SftpServer(SftpServerProcess::with_mounted(file)).client);
+    EXPECT_EQ(save("file", std::string(2'000'000, 'x')), refused); // there is room for 1 MB
     EXPECT_EQ(read(), "old");
     EXPECT_EQ(tree(), Names{"file"});
-
-    // Whoever is left with half a file must find the rest.
-    use(SftpServer(SftpServerProcess::with_mounted(file)).client);
-    const std::string text(2'000'000, 'x');
-    const auto answer = save("file", text);
-    auto beside = tree();
-    beside.erase("file");
-    ASSERT_EQ(beside.size(), 1u);
-    const auto copy = *beside.begin();
-    EXPECT_EQ(answer, failed + "Failed to write the whole file (all of its new content is beside it in " +
-                          copy + "): Failed to write content: Failure");
-    EXPECT_TRUE(content_of(copy) == text);
 }
 
 TEST_F(Saving, AnEmptiedLogStaysTheFileThatAProgramWrites) {
@@ -209,7 +185,8 @@ TEST_F(Saving, AnEmptiedLogStaysTheFileThatAProgramWrites) {
 }
 
 TEST_F(Saving, AFileInAFolderThatTakesNoOtherIsWrittenItself) {
-    for (const auto refusal : {StatusCode::permission_denied, StatusCode::no_such_file}) {
+    for (const auto refusal :
+         {StatusCode::permission_denied, StatusCode::no_such_file, StatusCode::failure}) {
         put("file", "old");
         ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
             if (request.type == PacketType::open && request.subject().ends_with(".tmp"))
@@ -243,7 +220,7 @@ TEST_F(Saving, AnOriginalThatCanNeitherReturnNorGoStaysHidden) {
 
 TEST_F(Saving, AStepThatIsDoneTooLateCostsNeitherTheOriginalNorItsMode) {
     put("file", "old");
-    for (const auto& [type, text] : {std::pair{PacketType::stat, "Failed to create temp file"},
+    for (const auto& [type, text] : {std::pair{PacketType::lstat, "Failed to create temp file"},
                                      {PacketType::open, "Failed to create temp file"},
                                      {PacketType::rename, "Failed to move the original file aside"}}) {
         support::MovedClock clock;

@@ -173,13 +173,14 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     EXPECT_EQ(size_after, 11u);
 
     // The next save must not take what a colleague saves right after this one for its own.
-    std::string checked;
     ScriptedSftpServer busy([&](SftpRequest& request) -> std::optional<Bytes> {
-        if (request.type == PacketType::read)
-            checked = request.subject();
-        else if (request.type == PacketType::close && request.subject() == checked)
-            put(there_ / "a", "of a colleague");
-        return std::nullopt;
+        auto fields = request.fields();
+        if (request.type != PacketType::extended || fields.text() != "posix-rename@openssh.com")
+            return std::nullopt;
+        const Path from = fields.text();
+        rename(from, Path(fields.text()));
+        put(there_ / "a", "of a colleague");
+        return request.status(StatusCode::ok);
     });
     open_session("b", busy.client());
     put(here_ / "a", "mine");
@@ -227,22 +228,27 @@ TEST_F(Transfers, ASaveReplacesNothingThatWasWrittenInTheSecondOfTheLastOne) {
 }
 
 // Only after half a save may the next one replace what is there without a question.
-TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereItHasReplacedTheOldFile) {
+TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereTheOldFileItselfWasWritten) {
     int halves = 0;
     queue_.on_upload(
         [&](const TransferJob&) { return [&](const UploadEnd& end) { halves += end.is_whole ? 100 : 1; }; });
-    ScriptedSftpServer full([](SftpRequest& request) {
-        return request.type == PacketType::write ? std::optional(request.status(StatusCode::failure))
-                                                 : std::nullopt;
+    bool takes_new_files = true;
+    ScriptedSftpServer full([&](SftpRequest& request) {
+        const bool is_refused =
+            request.type == PacketType::write || (request.subject().ends_with(".tmp") && !takes_new_files);
+        return is_refused ? std::optional(request.status(StatusCode::failure)) : std::nullopt;
     });
     open_session("f", full.client());
-    for (const std::size_t size : {900'000, 10, 2}) {
+    for (const std::size_t size : {900'000, 10, 3}) {
+        takes_new_files = size > 3;
         put(there_ / "a", "old");
         put(here_ / "a", noise(size));
         const auto id = std::to_string(size);
-        EXPECT_EQ(run(job(id, Upload, "a", ConflictPolicy::Overwrite, "f")), "failed: IO error: Failure");
-        EXPECT_EQ(content_of(there_ / "a"), size == 2 ? "" : "old");
-        EXPECT_EQ(halves, size == 2);
+        EXPECT_EQ(run(job(id, Upload, "a", ConflictPolicy::Overwrite, "f")),
+                  takes_new_files ? "failed: IO error: Failure"
+                                  : "failed: IO error: Failed to write the whole file: Failure");
+        EXPECT_EQ(content_of(there_ / "a"), "old");
+        EXPECT_EQ(halves, takes_new_files ? 0 : 1);
     }
 }
 
@@ -428,14 +434,12 @@ TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled)
     EXPECT_TRUE(was_cancelled);
     expect_arrived("1");
 
-    const auto failure = send("2", 2'000'000);
-    const auto name = failure.substr(0, failure.find(')')).substr(failure.find(" .") + 1);
-    EXPECT_EQ(failure, "failed: IO error: Failed to write the whole file (all of its new content is beside "
-                       "it in " +
-                           name + "): Failure");
-    EXPECT_TRUE(content_of(there_ / name) == noise(2'000'000));
+    const auto too_large = "failed: IO error: Failed to write content: Failure";
+    EXPECT_EQ(send("2", 2'000'000), too_large);
     ASSERT_TRUE(queue_.retry_job("2"));
-    EXPECT_EQ(outcome("2"), failure);
+    EXPECT_EQ(outcome("2"), too_large);
+    put(here_ / "a", noise(900'000));
+    expect_arrived("2"); // what was there before
     EXPECT_EQ(send("3", 800'000), "completed");
     expect_arrived("3");
 }
@@ -717,15 +721,17 @@ TEST_F(Transfers, WhatSomebodySavesJustAfterAnUploadStays) {
     ScriptedSftpServer busy([&](SftpRequest& request) {
         if (request.type == PacketType::read)
             put(there_ / "a", "a colleague's");
-        return std::nullopt;
+        return request.subject().ends_with(".tmp") // so that the old file itself is written
+                   ? std::optional(request.status(StatusCode::permission_denied))
+                   : std::nullopt;
     });
     open_session("b", busy.client());
     put(there_ / "a", "old");
     put(here_ / "a", "new");
-    EXPECT_EQ(
-        run(job("1", Upload, "a", ConflictPolicy::Overwrite, "b")),
-        "failed: IO error: Failed to check the copy: the server's file is not what was sent. Somebody may "
-        "have changed it meanwhile");
+    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Overwrite, "b")),
+              "failed: IO error: Failed to write the whole file: Failed to check the copy: the server's file "
+              "is not "
+              "what was sent. Somebody may have changed it meanwhile");
     EXPECT_EQ(content_of(there_ / "a"), "a colleague's");
 }
 

@@ -117,7 +117,7 @@ TEST_P(ChangesAhead, AreSeenByTheJob) {
         {{Change::replaced, "completed"},
          {Change::gone, "completed"},
          {Change::link, "failed: Invalid input: Refusing to upload through a symbolic link: " + path},
-         {Change::folder, "failed: IO error: Failed to create remote file: Failure"},
+         {Change::folder, "failed: IO error: Failed to create remote file: it is a folder"},
          {Change::pipe, "failed: Invalid input: Not a regular file: " + path}},
         {{Change::replaced, "completed"},
          {Change::gone, "failed: IO error: Failed to open remote file: No such file"},
@@ -149,8 +149,7 @@ TEST_F(LookAheads, AnOverwritingUploadTakesTheEarlyAnswerToo) {
     go_on_->set();
     EXPECT_EQ(outcome("1"), "completed");
     const auto looks = server_.requests(PacketType::lstat);
-    // Once ahead, and once right before it is written.
-    EXPECT_EQ(std::ranges::count(looks, (there_ / "a").native(), &SftpRequest::subject), 2);
+    EXPECT_EQ(std::ranges::count(looks, (there_ / "a").native(), &SftpRequest::subject), 1);
 }
 
 TEST_F(LookAheads, ThirtyTwoFilesAreOpenAheadForTwoSeconds) {

@@ -12,7 +12,7 @@ import {
   until,
 } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
-import { mayHaveCutOff, meansChangedMeanwhile, meansNoRight } from '@/bridge/failure-texts'
+import { meansChangedMeanwhile, meansNoRight } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
@@ -242,9 +242,7 @@ function noteUnsent(
   { reason: text, isOutdated = false }: Omit<Failure, 'state'>,
 ) {
   const needsRoot = meansNoRight(text) && !isRoot(via)
-  const remark = needsRoot
-    ? wasRoot && noLongerRoot
-    : mayHaveCutOff(text) && "The server's file may be half written."
+  const remark = needsRoot && wasRoot && noLongerRoot
   const save: Failure = {
     state: 'failed',
     reason: remark ? `${text}. ${remark}` : text,

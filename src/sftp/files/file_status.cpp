@@ -1,4 +1,4 @@
-#include "sftp/transfer/file_status.h"
+#include "sftp/files/file_status.h"
 
 #include "local_fs/paths.h"
 
@@ -17,7 +17,8 @@ FileStatus status_from(const Attributes& attributes) {
     if (attributes.times)
         status.modified = attributes.times->modified;
     if (attributes.permissions)
-        status.permissions = *attributes.permissions & 0777;
+        status.permissions = *attributes.permissions & ALLPERMS;
+    status.owner = attributes.owner;
     return status;
 }
 

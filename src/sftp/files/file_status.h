@@ -10,12 +10,20 @@ struct FileStatus {
 
     Kind kind = Kind::regular;
     std::uint64_t size = 0;
-    std::optional<std::int64_t> modified; // in seconds
-    std::uint32_t permissions = 0777;     // the nine permission bits, all set if unknown
+    std::optional<std::int64_t> modified;     // in seconds
+    std::optional<std::uint32_t> permissions; // without the kind
+    std::optional<Attributes::Owner> owner;   // of a server's file
 
     // The permissions of a copy. What its owner keeps from other accounts must not become open to them on
     // another computer.
-    std::uint32_t of_copy() const { return (kind == Kind::folder ? 0700 : 0600) | permissions; }
+    std::uint32_t of_copy() const {
+        return (kind == Kind::folder ? 0700 : 0600) | (permissions.value_or(ACCESSPERMS) & ACCESSPERMS);
+    }
+
+    // As far as can be told without reading it.
+    bool has_text_of(const FileStatus& other) const {
+        return size == other.size && modified == other.modified;
+    }
 };
 
 FileStatus status_from(const Attributes& attributes);

@@ -1,0 +1,286 @@
+#include "sftp/files/target.h"
+
+#include "sftp/files/failure.h"
+#include "sftp/types/mode_change.h"
+#include "utils/bytes.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr std::string_view operation = "write_file";
+// A longer text isn't sent before it is known which file gets it.
+constexpr std::uint64_t longest_sent_at_once = 131'072;
+
+void warn_of(const Answer<void>& answer, std::string_view what) {
+    if (!answer)
+        log::warn("[SFTP] write_file: could not {}: {}", what, answer.error().text);
+}
+
+// The server may make the new file in a group that must not read it. So until that is changed, others get
+// only what both the group and all others may do.
+Attributes at_first(const FileStatus& old) {
+    if (!old.permissions)
+        return {};
+    const auto mode = *old.permissions;
+    const auto common = mode & mode >> 3 & S_IRWXO;
+    return {.permissions = S_IRUSR | S_IWUSR | (mode & S_IRWXU) | common << 3 | common};
+}
+
+void put_back(SftpClient& sftp, const std::string& backup, const std::string& path) {
+    if (const auto restored = sftp.rename(backup, path); !restored)
+        log::error("[SFTP] write_file: could not restore the original file from its backup: {}",
+                   restored.error().text);
+}
+
+// SFTP version 3 doesn't rename onto a name that is taken. Returns the original's new path, if there was one.
+Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const std::string& path) {
+    constexpr std::string_view failure = "Failed to move the original file aside";
+    const auto present = sftp.lstat(path);
+    if (!present)
+        return std::nullopt;
+    if (present->is_dir())
+        return Fail(failed_step(operation, failure, "it is a folder"));
+    const auto backup = remote_temp_path(path);
+    const auto moved = sftp.rename(path, backup);
+    // A server that is only slow still moves the file, so it is moved back.
+    if (!moved && moved.error().kind == SftpError::Kind::timeout)
+        put_back(sftp, backup, path);
+    auto done = step(moved, operation, failure);
+    if (!done && moved.error().is_refusal())
+        return Fail(IoError{EBUSY, done.error().detail()});
+    TRY(std::move(done));
+    return backup;
+}
+
+// Gives a new file the name of the old one that it replaces. If that fails, the old one still has its name,
+// and the new one stays where it is. The code EBUSY means that no other file can take the old one's place. So
+// it is where a file is mounted, as /etc/hosts is in many containers.
+Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
+    constexpr std::string_view failure = "Failed to rename temp file to target";
+    // Replaces the file in one step where the server can: if the connection is lost between the two renames
+    // below, no file has the name.
+    if (sftp.can_replace())
+        if (const auto replaced = sftp.replace(temporary, path); replaced || !replaced.error().is_refusal())
+            return step(replaced, operation, failure);
+    const auto backup = TRY(move_aside(sftp, path));
+    const auto placed = sftp.rename(temporary, path);
+    if (backup && placed)
+        warn_of(sftp.remove(*backup), "remove the previous version");
+    else if (backup)
+        put_back(sftp, *backup, path);
+    return step(placed, operation, failure);
+}
+
+} // namespace
+
+Answer<Target> Target::open(SftpClient& sftp, Wish wish) {
+    Target target(sftp, std::move(wish));
+    TRY(target.open());
+    return target;
+}
+
+// Chooses the file that gets the text.
+Answer<void> Target::open() {
+    const auto& old = wish_.old;
+    if (old && wish_.is_for_old_itself)
+        return open_old_itself();
+    // An emptied file is often a log that a program holds open: if a new file took its place, the disk would
+    // stay full, and what the program logs from then on would be lost.
+    if (old && old->kind == FileStatus::Kind::regular && wish_.size == 0 && !wish_.part)
+        if (const auto opened = open_old_itself(); opened || !opened.error().is_refusal())
+            return opened;
+    auto opened = open_new();
+    if (!opened && opened.error().is_refusal() && kept() > 0) { // some servers don't write on in a file
+        wish_.part->size = 0;
+        opened = open_new();
+    }
+    if (!opened && opened.error().is_refusal() && replaces())
+        return open_old_itself();
+    if (!opened || wish_.size <= longest_sent_at_once)
+        return opened;
+    const auto checked = check_owner();
+    if (checked && !is_to_write_old_)
+        return {};
+    remove();
+    return checked ? open_old_itself() : checked;
+}
+
+Answer<void> Target::open_new() {
+    const auto& [old, part, stop] = std::tie(wish_.old, wish_.part, wish_.stop);
+    path_ = part ? part->path : old ? wish_.beside : wish_.path;
+    auto making = begin_open_new();
+    // Opening a pipe would hold the server's process for ever.
+    auto trying = replaces() && old->kind == FileStatus::Kind::regular
+                      ? sftp_->begin_open(wish_.path, OpenMode::write)
+                      : Pending<RemoteFile>();
+    auto made = making(stop);
+    if (trying) {
+        const auto tried = trying(stop);
+        old_refusal_ = tried ? std::nullopt : std::optional(tried.error());
+    }
+    if (!made && lies_beside() && !made.error().is_refusal()) // a server that is only slow still makes it
+        (void)sftp_->remove(path_, stop);
+    file_.emplace(TRY(std::move(made)));
+    file_->start_at(kept());
+    if (replaces() && old->owner) {
+        giving_owner_ = file_->begin_set_stat({.owner = old->owner});
+        looking_ = file_->begin_stat();
+    }
+    return {};
+}
+
+Pending<RemoteFile> Target::begin_open_new() {
+    if (!wish_.part)
+        return sftp_->begin_open(path_, OpenMode::create_new,
+                                 wish_.old ? at_first(*wish_.old)
+                                           : Attributes{.permissions = wish_.permissions});
+    if (wish_.part->size > 0)
+        return sftp_->begin_open(path_, OpenMode::write);
+    return [this](const std::stop_token& stop) {
+        return sftp_->open(path_, OpenMode::create_or_truncate, {}, stop);
+    };
+}
+
+// Where the user may write the old file, but no other one can have its place.
+Answer<void> Target::open_old_itself() {
+    const auto now = TRY(sftp_->lstat(wish_.path, wish_.stop));
+    if (!now.is_regular())
+        return Fail(SftpError{SftpError::Kind::status, "It is not a regular file", StatusCode::failure});
+    auto old = TRY(open_with_room(now.size.value_or(0)));
+    if (file_)
+        whole_ = path_;
+    path_ = wish_.path;
+    is_old_itself_ = true;
+    wish_.part.reset();
+    file_.emplace(std::move(old));
+    return {};
+}
+
+// Opens the old file and gives it the new text's length, which a full disk refuses while the old text is
+// whole.
+Answer<RemoteFile> Target::open_with_room(std::uint64_t old_size) {
+    const auto& [path, size, stop] = std::tie(wish_.path, wish_.size, wish_.stop);
+    auto old = TRY(sftp_->open(path, OpenMode::write, {}, stop));
+    // An empty file has nothing to lose, and what the system makes up in /proc takes no zeros.
+    if (old_size == 0 || old_size == size)
+        return old;
+    if (old_size < size) {
+        const auto grown = write_zeros(old, old_size);
+        if (!grown && grown.error().is_refusal()) {
+            (void)old.begin_set_stat({.size = old_size})(stop);
+            return Fail(grown.error());
+        }
+        old.start_at(0);
+        return old;
+    }
+    const auto cut = old.set_stat({.size = size}, stop);
+    const auto now = cut ? old.stat(stop) : Answer<Attributes>(Fail(cut.error()));
+    if (now ? now->size == size : !now.error().is_refusal())
+        return old;
+    // Some servers don't cut an open file, or only say that they did.
+    return sftp_->open(path, OpenMode::create_or_truncate, {}, stop);
+}
+
+Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
+    const Bytes zeros(longest_sent_at_once);
+    file.start_at(from);
+    for (auto left = wish_.size - from; left > 0;) {
+        const auto length = std::min<std::uint64_t>(left, zeros.size());
+        TRY(file.write_all(ByteView(zeros).first(length), wish_.stop));
+        left -= length;
+        wish_.on_progress();
+    }
+    return file.flush(wish_.stop);
+}
+
+// Nobody's file is taken from them: who may not write it can't put another in its place either, even if the
+// folder would allow that.
+Answer<void> Target::check_owner() {
+    if (!looking_)
+        return {};
+    const auto& owner = *wish_.old->owner;
+    const auto given = giving_owner_(wish_.stop);
+    auto now = std::exchange(looking_, nullptr)(wish_.stop);
+    if (given && now && now->owner != owner) // a server may work on several requests at once
+        now = file_->stat(wish_.stop);
+    if (!now || !now->owner)
+        return {};
+    has_owner_ = now->owner == owner;
+    is_to_write_old_ = !has_owner_ && !old_refusal_;
+    if (!has_owner_ && old_refusal_ && old_refusal_->is(StatusCode::permission_denied) &&
+        now->owner->uid != owner.uid)
+        return Fail(*old_refusal_);
+    return {};
+}
+
+Answer<void> Target::end() {
+    const auto& stop = wish_.stop;
+    TRY(file_->flush(stop));
+    TRY(check_owner());
+    const auto size = file_->confirmed();
+    if (is_old_itself_ && size != wish_.size) // the source has changed its size meanwhile
+        TRY(file_->set_stat({.size = size}, stop));
+    // With set-id bits, a program runs as the file's owner. If that is somebody else now, the new file
+    // doesn't get them: the old one's owner could have set them for that, and could write a program into the
+    // file.
+    const auto permissions = wish_.old ? wish_.old->permissions : wish_.permissions;
+    if (lies_beside() && !is_to_write_old_ && permissions)
+        giving_permissions_ =
+            file_->begin_set_stat({.permissions = *permissions & (has_owner_ ? ~0u : ~ModeChange::special)});
+    if (wish_.times)
+        dating_ = file_->begin_set_stat({.times = wish_.times});
+    closing_ = file_->begin_close();
+    return {};
+}
+
+Answer<void> Target::closed() {
+    if (auto giving = std::exchange(giving_permissions_, nullptr))
+        warn_of(giving(wish_.stop), "restore the original mode");
+    if (auto dating = std::exchange(dating_, nullptr))
+        warn_of(dating(wish_.stop), "set the date");
+    return closing_(wish_.stop);
+}
+
+// A large file takes its time, in which somebody can save the one that it is to replace.
+Result<void, AppError> Target::check_old() const {
+    if (!wish_.expected)
+        return {};
+    const auto now = sftp_->lstat(wish_.path, wish_.stop);
+    if (now && !status_from(*now).has_text_of(*wish_.expected))
+        return Fail(changed_by_somebody());
+    return {};
+}
+
+Result<bool, AppError> Target::finish() {
+    if (!lies_beside()) {
+        if (!whole_.empty())
+            warn_of(sftp_->remove(whole_, wish_.stop), "remove the copy");
+        return true;
+    }
+    TRY(check_old());
+    if (!is_to_write_old_) {
+        const auto placed = put_in_place(*sftp_, path_, wish_.path);
+        if (placed)
+            return true;
+        const auto* io = placed.error().as<IoError>();
+        if (!io || io->code != EBUSY)
+            return Fail(placed.error());
+    }
+    TRY(step(open_old_itself(), operation, "Failed to write content"));
+    return false;
+}
+
+bool Target::remove() {
+    file_.reset(); // some servers don't remove an open file
+    return !is_old_itself_ && sftp_->remove(path_, wish_.stop);
+}
+
+AppError Target::told(const AppError& failure) const {
+    return is_old_itself_ ? half_written(failure, whole_) : failure;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "error/app_error.h"
+#include "sftp/client/client.h"
+#include "sftp/files/file_status.h"
+#include "sftp/paths/paths.h"
+
+namespace velith::sftp {
+
+// A file is replaced by a whole new one that takes its name. Where no other file may take its place, it is
+// written itself, once there is room for the new text.
+//
+// So nobody reads half of a text, and no failure costs the old one. Only if the connection breaks while the
+// old file itself is written can that keep a part of each. Requests that don't need each other's answers go
+// together: a small file takes no longer than if it were written over the old one.
+//
+// The calls, in this order: open(), file().write_all(), end(), closed(), finish().
+class Target {
+  public:
+    struct Wish {
+        // What an earlier try has left of the new file, to go on behind it. Of size 0, it is emptied.
+        struct Part {
+            std::string path;
+            std::uint64_t size = 0;
+        };
+
+        std::string path;
+        std::uint64_t size = 0;                        // of the new text
+        std::optional<FileStatus> old = {};            // nothing if the name is free
+        bool is_for_old_itself = false;                // no other file is to take its place
+        std::optional<FileStatus> expected = {};       // the old file, if no later change may be lost with it
+        std::optional<std::uint32_t> permissions = {}; // for a new file where there was none
+        std::optional<Attributes::Times> times = {};
+        std::optional<Part> part = {};
+        std::string beside = remote_temp_path(path); // the name of the new file until it is whole
+        std::function<void()> on_progress = [] {};   // while room is made, which can take minutes
+        std::stop_token stop = {};
+    };
+
+    static Answer<Target> open(SftpClient& sftp, Wish wish);
+
+    // The file that is written now, which may be another one after finish().
+    RemoteFile& file() { return *file_; }
+
+    const std::string& path() const { return path_; }
+
+    bool is_old_itself() const { return is_old_itself_; }
+
+    bool lies_beside() const { return path_ != wish_.path; }
+
+    // How much of the text the file has already.
+    std::uint64_t kept() const { return wish_.part ? wish_.part->size : 0; }
+
+    // All was written. Waits for the answers to that, and asks the server to close the file.
+    Answer<void> end();
+    // Waits until the file is closed. Some servers learn only then that a drive is full.
+    Answer<void> closed();
+
+    // Gives a new file the old one's place. False if it can't have that: then the old file itself is open,
+    // and the text must be written once more. The new file stays beside it until that is done.
+    Result<bool, AppError> finish();
+
+    // Removes the new file. False if it may still be there.
+    bool remove();
+
+    // How to tell a failure. If the old file may be half written, this says so, and names the whole new one.
+    AppError told(const AppError& failure) const;
+
+  private:
+    Target(SftpClient& sftp, Wish wish) : sftp_(&sftp), path_(wish.path), wish_(std::move(wish)) {}
+
+    bool replaces() const { return wish_.old && lies_beside(); }
+
+    Answer<void> open();
+    Answer<void> open_new();
+    Pending<RemoteFile> begin_open_new();
+    Answer<void> open_old_itself();
+    Answer<RemoteFile> open_with_room(std::uint64_t old_size);
+    Answer<void> write_zeros(RemoteFile& file, std::uint64_t from) const;
+    Answer<void> check_owner();
+    Result<void, AppError> check_old() const;
+
+    SftpClient* sftp_;
+    std::string path_;
+    Wish wish_;
+    std::optional<RemoteFile> file_;
+    std::string whole_; // the new file, while the old one itself is written
+    bool is_old_itself_ = false;
+    // Why the old file can't be written itself.
+    std::optional<SftpError> old_refusal_ = SftpError{SftpError::Kind::status, "", StatusCode::failure};
+    bool has_owner_ = false;       // the new file, and it is certainly the old one's
+    bool is_to_write_old_ = false; // since the new file can't have the old one's owner
+    Pending<void> giving_owner_;
+    Pending<Attributes> looking_;
+    Pending<void> giving_permissions_;
+    Pending<void> dating_;
+    Pending<void> closing_;
+};
+
+} // namespace velith::sftp
