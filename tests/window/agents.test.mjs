@@ -110,14 +110,17 @@ before(async () => {
   window = await openWindow()
   await window.openVault()
   const folderId = await window.storeRecord('cache_encrypted_folder', { name: 'Production' })
-  hostId = await storeHost(window, server, 'web', { os: { id: 'linux' } })
+  const login = { authType: 'password', password: 'secret', sshKeyId: undefined }
+  hostId = await storeHost(window, server, 'web', { os: { id: 'linux' }, ...login })
   await window.call('cache_execute_sql', {
     sql: 'UPDATE cache_encrypted_host SET "folderId" = ?1',
     params: [folderId],
     method: 'run',
   })
   await window.reload()
-  await connect(window, 'web') // agents reach only servers whose key is known
+  await pick(window, 'web') // agents reach only servers whose key is known, and as root only if it was confirmed
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'web')
   press('ctrl+shift+w')
   await stripIs(window)
 })
