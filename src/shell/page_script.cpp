@@ -97,6 +97,12 @@ static constexpr std::string_view script =
     event.stopImmediatePropagation()
     post(0, 'marker', character)
   }, true)
+  // With nothing selected the web view would copy nothing, in place of what is on the clipboard. Under another alphabet
+  // the key of the C copies, too.
+  addEventListener('keydown', event => {
+    const copies = event.code === 'KeyC' || event.key.toLowerCase() === 'c' || event.key === 'Insert'
+    if (event.ctrlKey && copies && getSelection().type === 'None') event.preventDefault()
+  })
   // A page marks the places by which its window can be moved.
   const ownPress = 'a,button,input,select,textarea,label,summary,[contenteditable],[tabindex],[role=button],[role=tab],[role=menuitem],[role=link]'
   addEventListener('mousedown', event => {

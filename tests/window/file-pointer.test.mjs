@@ -150,7 +150,7 @@ test('files that were copied in a file manager are pasted as an upload', async (
       stdio: ['pipe', 'ignore', 'ignore'], // the copy that stays in the background keeps them open
     })
     await there.hasKeys()
-    press('ctrl+v')
+    press('ctrl+c', 'ctrl+v') // no text is selected, so the first changes nothing
     await holds(served, ['inbox', 'copied 1', 'copied 2'].slice(0, ++count + 1))
   }
 })
