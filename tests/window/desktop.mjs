@@ -62,15 +62,20 @@ export async function dragToVault(window, row, name) {
   )
 }
 
-/** Drags a file or a link in from another program, to where `move` leads, and lets go once that has noticed. */
-async function dropFromOutside(dragged, move, isNoticed) {
+/**
+ * Drags a file or a link in from another program, to where `move` leads, and lets go once that has noticed.
+ * `isNoticed` gets what the pointer promises: that the drop is "taken" or "refused".
+ */
+export async function dropFromOutside(dragged, move, isNoticed) {
   const source = spawn(process.env.DRAG_SOURCE, [dragged, '1210', '20'], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const ended = once(source, 'exit')
   await once(source.stdout, 'data')
+  let promised
+  source.stdout.on('data', lines => (promised = String(lines).trim().split('\n').at(-1)))
   xdotool('mousemove', 1230, 40)
-  await drag(move, isNoticed)
+  await drag(move, () => isNoticed(promised))
   await ended
 }
 

@@ -1,5 +1,6 @@
 // A small window full of one file or link, to be dragged elsewhere: drag_source PATH|URL X Y. Prints a line
-// once it is there.
+// once it is there, and another one whenever the pointer begins to promise that a drop is "taken" or
+// "refused".
 #include <cstdio>
 #include <cstdlib>
 #include <gtk/gtk.h>
@@ -18,6 +19,15 @@ int main(int, char** arguments) {
     g_signal_connect(window, "drag-data-get",
                      G_CALLBACK(+[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint,
                                     gpointer) { gtk_selection_data_set_uris(data, uris); }),
+                     nullptr);
+    g_signal_connect(window, "drag-begin", G_CALLBACK(+[](GtkWidget*, GdkDragContext* drag, gpointer) {
+                         g_signal_connect(drag, "action-changed",
+                                          G_CALLBACK(+[](GdkDragContext*, GdkDragAction action, gpointer) {
+                                              std::puts(action ? "taken" : "refused");
+                                              std::fflush(stdout);
+                                          }),
+                                          nullptr);
+                     }),
                      nullptr);
     g_signal_connect(window, "drag-end", G_CALLBACK(gtk_main_quit), nullptr);
     g_signal_connect(window, "map-event", G_CALLBACK(+[](GtkWidget*, GdkEvent*, gpointer) {

@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline'
 import { after, before, test } from 'node:test'
 import { promisify } from 'node:util'
 
-import { copied, copy } from './desktop.mjs'
+import { copied, copy, dropFromOutside } from './desktop.mjs'
 import { run, xdotool } from './device.mjs'
 import { openWindow, pause, until } from './driver.mjs'
 import { startLine } from './line.mjs'
@@ -108,6 +108,11 @@ test('a typed character draws its line anew, not the whole terminal', async () =
     () => areas,
     areas => areas.some(([wide, high]) => wide > width / 2 && high < 2 * row),
   ).finally(() => watcher.kill())
+})
+
+test('over a terminal the pointer tells that a dropped file is not taken', async () => {
+  const move = () => pointer.moveTo(window, '.xterm')
+  await dropFromOutside(import.meta.filename, move, promised => promised === 'refused')
 })
 
 test('what has scrolled away is found, and goes to the clipboard', async () => {

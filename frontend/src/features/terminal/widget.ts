@@ -29,6 +29,7 @@ export class Widget {
 
   constructor(options: ITerminalOptions) {
     this.element.className = 'size-full'
+    this.element.ondragover = ({ dataTransfer }) => (dataTransfer!.dropEffect = 'none') // a terminal takes no drop
     this.term = new Terminal({
       ...options,
       allowProposedApi: true,
