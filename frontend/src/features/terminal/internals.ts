@@ -72,6 +72,9 @@ export interface Renderer {
 interface WidthCache {
   _measureElements: HTMLElement[]
   _holey: Map<string, number>
+  /** Measures what it doesn't know yet. */
+  get(text: string, isBold: number, isItalic: number): number
+  /** The variant is 1 for bold, plus 2 for italic. */
   _measure(text: string, variant: number): number
   clear(): void
 }

@@ -25,17 +25,24 @@ const mostWidths = 50_000
 /**
  * Before xterm.js draws a letter for the first time, the web view has to lay it out. A screen of letters that all differ
  * would take many seconds, and a server can send one such screen after the other. Here each frame measures only some of
- * them. The others may stand out of line until a later frame has their turn.
+ * them. The others wait and may stand out of line until all are measured: a screen that were drawn in between would have
+ * to be laid out anew for each letter, and would never be done.
  */
 export function boundMeasuring(term: Terminal) {
   const cache = rendererOf(term)._widthCache
   const measure = cache._measure
+  const waiting = new Map<string, () => void>()
   let spent = 0
   let isBegun = false
   let lacksSome = false
   const endFrame = () => {
     isBegun = false
     spent = 0
+    for (const [letter, measureLetter] of waiting) {
+      if (spent > longestMeasuring) return
+      waiting.delete(letter)
+      measureLetter()
+    }
     if (lacksSome) term.refresh(0, term.rows - 1)
     lacksSome = false
   }
@@ -45,6 +52,8 @@ export function boundMeasuring(term: Terminal) {
     isBegun = true
     if (spent > longestMeasuring) {
       lacksSome = true
+      if (waiting.size > term.cols * term.rows) waiting.clear() // most have scrolled away
+      waiting.set(text + variant, () => cache.get(text, variant & 1, variant & 2))
       return NaN // xterm.js keeps only widths above 0, and gives this letter the usual spacing
     }
     if (cache._holey.size > mostWidths) cache.clear()
