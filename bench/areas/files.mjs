@@ -22,7 +22,7 @@ const waiting = [
   ['a folder of 99,998 entries, 50 ms', 0.1, against('list', 50, 99_998)],
   ['500 small files down, 20 ms', 0.06, against('folder_down', 20, 500)],
   ['500 small files up, 20 ms', 0.5, against('folder_up', 20, 500)],
-  ['500 small files over old ones, 20 ms', 0.5, against('over', 20, 500)],
+  ['500 small files over old ones, 20 ms', 0.8, against('over', 20, 500)],
   ['deleting a folder of 500 files, 20 ms', 0.1, against('delete', 20, 500)],
   [
     'a listing during an upload : an idle one',
