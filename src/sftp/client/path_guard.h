@@ -9,8 +9,9 @@
 
 namespace velith::sftp {
 
-// Only requests as root and the deletion of folders are kept out of other accounts' links. All others carry
-// the plain path, and the server judges them as it does every program's.
+// Only requests as root, the packing and unpacking of archives, and the deletion of folders are kept out of
+// other accounts' links. All others carry the plain path, and the server judges them as it does every
+// program's.
 //
 // A file server follows each link on a path. If it runs as root, any account could lead it anywhere by
 // replacing one of its own folders with a link. The guard has the server open what a path names, and asks
