@@ -133,48 +133,56 @@ test('Enter reconnects the files too, and in a terminal only after a pause', asy
   await closeAll()
 })
 
-test('a terminal that comes back to another address says so, and files stay where they were', async () => {
+test('a terminal that comes back to another machine says so, but not at another address of its own', async () => {
+  const all = status => ['lab (1)', 'lab (2)', 'lab'].map(name => `${name} ${status}`)
   await openFiles(window)
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (1)')
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (2)')
-  line.cut()
-  await becomes(statuses, ['lab (1) disconnected', 'lab (2) disconnected', 'lab disconnected'])
-  const other = await startLine(server)
-  await changeElsewhere(window, lab, { port: other.port })
+  const moved = await startLine(server)
+  await changeElsewhere(window, lab, { port: moved.port })
+  line.cut() // only now, so that the page has read the change when the tabs reconnect
+  await becomes(statuses, all('disconnected'))
   press('ctrl+shift+r')
-  await becomes(statuses, ['lab (1) connected', 'lab (2) connected', 'lab error'])
-  const notice = `Connected to 127.0.0.1:${other.port} now, no longer to 127.0.0.1:${line.port}, since lab was edited.`
+  await becomes(statuses, all('connected'))
+  await window.seesNoMore('no longer to')
+
+  const otherServer = await startServer()
+  const other = await startLine(otherServer)
+  await changeElsewhere(window, lab, { port: other.port, authType: 'password', password: 'secret' })
+  moved.cut()
+  await becomes(statuses, all('disconnected'))
+  press('ctrl+shift+r')
+  await window.click('button', 'Trust and connect')
+  await becomes(statuses, all('connected'))
+  const notice = `Connected to 127.0.0.1:${other.port} now, no longer to 127.0.0.1:${moved.port}, since lab was edited.`
   await window.sees(notice)
   other.cut() // before it was read
-  await becomes(statuses, ['lab (1) disconnected', 'lab (2) disconnected', 'lab error'])
+  await becomes(statuses, all('disconnected'))
   press('ctrl+shift+r')
-  await becomes(statuses, ['lab (1) connected', 'lab (2) connected', 'lab error'])
+  await becomes(statuses, all('connected'))
   await window.sees(notice)
   await window.click('button', 'Dismiss')
   await window.seesNoMore(notice)
-  await changeElsewhere(window, lab, { port: line.port })
+  await changeElsewhere(window, lab, { port: line.port, authType: 'publicKey', password: null })
   await closeAll()
+  otherServer.stop()
 
   const { connections } = line
   line.hold()
   await pick(window, 'lab')
   await until(() => line.connections > connections)
-  await changeElsewhere(window, lab, { port: other.port }) // while it connects to the old address
+  await changeElsewhere(window, lab, { port: moved.port }) // while it connects to the old address
   line.release()
   await becomes(statuses, ['lab connected'])
   await hasPrompt(window, 'lab')
   await pointer.moveTo(window, '.xterm')
   pointer.click(3)
-  await chooseItem(window, 'Open files') // which are another machine's
-  await window.sees(notice)
+  await chooseItem(window, 'Open files') // which may be another machine's
+  await window.sees(`Connected to 127.0.0.1:${moved.port} now, no longer to 127.0.0.1:${line.port}`)
   press('ctrl+shift+w')
   await hasPrompt(window, 'lab')
-  line.cut()
-  await becomes(statuses, ['lab disconnected'])
-  press('ctrl+shift+r')
-  await window.sees(notice)
   await changeElsewhere(window, lab, { port: line.port })
   await closeAll()
 })

@@ -21,7 +21,6 @@ import { fileURLToPath } from 'node:url'
 import { chooseFile } from './desktop.mjs'
 import { openWindow, until } from './driver.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
-import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
 import {
   changeElsewhere,
@@ -35,6 +34,7 @@ import {
 } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
+import { startServer } from './server.mjs'
 import { rowsOf } from './transfer-panel.mjs'
 import { detachedPageOf, hasTheFocus, modelHasWindows, refuse } from './windows.mjs'
 
@@ -435,19 +435,26 @@ for (const hasEnded of [false, true])
     await stopCopy()
   })
 
-test('what was saved for one server never goes to another to which its host leads by then', async () => {
+test('what was saved for one server goes to another machine only if the person says so', async () => {
   const { path, save } = await openInEditor('r.txt')
   const [hostId] = Object.values((await window.query('SELECT id FROM cache_encrypted_host'))[0])
-  const leadTo = ({ port }) => changeElsewhere(window, hostId, { port })
-  await leadTo(await startLine(line.target))
+  const other = await startServer()
+  await changeElsewhere(window, hostId, { port: other.port, authType: 'password', password: 'secret' })
   line.cut()
   save('mine')
   await window.click('button', 'Retry')
-  await window.sees(`lab has another address now, and what is open here belongs to 127.0.0.1:${line.port}`)
+  await window.click('button', 'Trust and connect')
+  await window.sees('lab is another machine now.')
+  await window.sees('Go on there with r.txt?')
+  await window.click('button', 'Not now')
   assert.equal(await textOf(path), 'first')
-  await leadTo(line)
   await window.click('button', 'Try again')
-  await becomes(() => textOf(path), 'mine')
+  await window.click('button', 'Go on')
+  await becomes(() => textOf(path), 'mine') // both servers have this computer's disk
+  await changeElsewhere(window, hostId, { port: line.port, authType: 'publicKey', password: null })
+  other.stop()
+  await window.click('button', 'Reconnect')
+  await window.click('button', 'Go on')
   await there.hasKeys()
   await window.click('button', '1 open in other programs')
   await stopCopy()

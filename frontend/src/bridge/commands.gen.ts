@@ -2340,6 +2340,7 @@ export interface SftpSessionInfo {
   port: number
   privilegeMode: 'standard' | 'elevated'
   elevatedVia?: 'sudo' | 'doas'
+  isOtherMachine?: boolean
 }
 
 export interface SignOwnChainRevokeInput {

@@ -156,9 +156,6 @@ export const meansLostUpdate = (text: string) => text.startsWith('Failed to read
 /** With this begins what a terminal says whose shell has ended by itself. Its connection wasn't lost. */
 export const ownEnd = 'Session ended'
 
-/** So ends what a file tab says that can't be reconnected, since its host means another machine by now. */
-export const needsNewTab = 'Open its files in a new tab.'
-
 /** The reason why a tab isn't connected that came back with its vault, though nothing has failed. */
 export const vaultWasLocked = 'The vault was locked meanwhile.'
 

@@ -1,7 +1,6 @@
 #include "sftp/manager/open_session.h"
 
 #include "cache/files/device_cache.h"
-#include "hosts/known_hosts/endpoint.h"
 #include "sftp/elevation/run_script.h"
 #include "sftp/manager/route_auth.h"
 #include "ssh/connection/expired_password.h"
@@ -68,26 +67,34 @@ Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, c
     return Destination{*host, std::move(*route)};
 }
 
-std::vector<std::string> jump_addresses(const ssh::jump::Route& route) {
-    std::vector<std::string> addresses;
-    for (const auto& [id, host] : route)
-        addresses.push_back(ssh::known_hosts::endpoint(host.host, host.port));
-    return addresses;
-}
+using Former = std::shared_ptr<StoredSftpSession>;
 
-// Behind other jump hosts the same address can be another machine. Files that were saved for one machine must
-// not overwrite those of the other.
-Result<void, AppError> require_same_way(SftpSessionManager& sessions, const SftpOpenSessionInput& input,
-                                        const Destination& destination) {
-    if (!input.continues)
-        return {};
-    const auto before = sessions.get_session(*input.continues); // a closed session has nothing to take over
-    if (!before || (*before)->key_context.way == jump_addresses(destination.route))
-        return {};
-    return Fail(AppError::InvalidInput(
-        fmt::format("{} is reached through other jump hosts now, where its address can mean another machine. "
-                    "Open its files in a new tab.",
-                    destination.host.name)));
+// Asks about host keys where needed. The key that the host had in the session before counts as it did there,
+// also at another address.
+ssh::HostKeyVerifier verifier(const shell::App& app, const ssh::known_hosts::KnownHostsAccess& access,
+                              const Former& former, const SftpOpenSessionInput& input,
+                              const Attempt& attempt) {
+    ssh::InteractiveHostKeyVerifier verify(
+        app, *app.state<hosts::HostManagerState>(), attempt, access,
+        ssh::connect_as(input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds),
+        ssh::HostKeyPolicy::from_settings(app));
+    const auto recognise = [=](const ssh::HostKeyContext& host, const std::string& key_line) {
+        const auto key = ssh::inspect_presented_key(key_line);
+        if (host.hop || !key || !former || !former->ssh || key_line != former->ssh->server_key())
+            return;
+        (void)access.update([&](ssh::known_hosts::KnownHosts& known) {
+            const bool is_new = known.is_confirmed(former->key_context.place(), key->fingerprint) &&
+                                !known.is_confirmed(host.place(), key->fingerprint);
+            if (is_new)
+                known.confirm(host.place(), key->fingerprint, key->type);
+            return is_new;
+        });
+    };
+    return [=](const ssh::HostKeyContext& host, const std::string& key_line,
+               const std::stop_token& stop) mutable {
+        recognise(host, key_line);
+        return verify(host, key_line, stop);
+    };
 }
 
 // What a host says on the error output of a file server that ends at once.
@@ -144,7 +151,7 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
 }
 
 // The steps of opening a session that can be cancelled.
-Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& sessions, std::uint64_t epoch,
+Result<Connected, AppError> connect(const shell::App& app, const Former& former, std::uint64_t epoch,
                                     const SftpOpenSessionInput& input, const Attempt& attempt) {
     auto& hosts = *app.state<hosts::HostManagerState>();
     auto& vault = *app.state<vault::VaultManagerState>();
@@ -153,7 +160,6 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
     const auto stop = attempt.stop_token();
 
     const auto destination = TRY(find_destination(hosts, host_id));
-    TRY(require_same_way(sessions, input, destination));
     const auto& [host, route] = destination;
     const auto [login, hops] = TRY(prepare_route_auth(host, route, *vault.lock(), input, caller));
     const auto keepalive = ssh::Keepalive::from_settings(app);
@@ -169,11 +175,7 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
         return Fail(connection_failed(known_hosts.error()));
     const ssh::jump::RouteOptions options{
         .vault = vault,
-        .verify = ssh::telling_of_seen_keys(
-            app,
-            ssh::InteractiveHostKeyVerifier(
-                app, hosts, attempt, *known_hosts,
-                ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds), policy)),
+        .verify = ssh::telling_of_seen_keys(app, verifier(app, *known_hosts, former, input, attempt)),
         .known_hosts = std::move(*known_hosts),
         .report = ssh::jump::ProgressReporter(app, attempt.id()),
         .keepalive = keepalive,
@@ -261,7 +263,9 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
     const auto epoch = sessions.owner_epoch();
     auto attempt =
         app.state<ssh::ConnectionManager>()->register_connection(id::or_generate(input.connectionId));
-    auto connected = connect(app, sessions, epoch, input, attempt);
+    // What is open goes on where the host shows the key that it had before. Elsewhere the page asks first.
+    const auto former = input.continues ? sessions.get_session(*input.continues).value_or(nullptr) : nullptr;
+    auto connected = connect(app, former, epoch, input, attempt);
     if (!attempt.complete())
         return Fail(why_cancelled(app, epoch));
     auto [connection, params, server, parsed_keys] = TRY(std::move(connected));
@@ -269,7 +273,7 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
     hand_over(*app.state<vault::VaultManagerState>()->lock(), epoch, std::move(parsed_keys));
     log::info("[SFTP] {}: SFTP connected, remote home: {}", caller, server.home);
 
-    const SftpSessionInfo info{
+    SftpSessionInfo info{
         .sessionId = id::generate(),
         .remoteHome = server.home,
         .hostname = params.host,
@@ -282,6 +286,8 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
                                                        std::move(connection.key_context));
     if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
         return Fail(AppError::InvalidInput(stored.error()));
+    if (former && former->ssh)
+        info.isOtherMachine = former->ssh->server_key() != connection.host->server_key();
     announce_loss(app, info.sessionId, std::move(connection.host));
     return info;
 }

@@ -6,6 +6,9 @@
 
 namespace velith::sftp {
 
+// What is open goes on where the host shows the key that it had before. Elsewhere it goes on if the person
+// says so.
+
 // Connects to a host of the vault, asking the user where needed, and stores the file session in `sessions`.
 // Until the file server has answered it can be cancelled by its connection id. A failure leaves nothing open.
 Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app, SftpSessionManager& sessions,

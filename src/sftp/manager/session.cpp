@@ -2,8 +2,6 @@
 
 #include "utils/log.h"
 
-#include <fmt/ranges.h>
-
 namespace velith::sftp {
 
 StoredSftpSession::StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
@@ -38,9 +36,8 @@ SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend>
 
 void StoredSftpSession::tell_of_server(SftpClient& client) {
     const SftpSessionInfo described = *info.lock();
-    // Behind other jump hosts the same address can be another machine.
-    client.set_server(
-        fmt::format("{}:{} {}", described.hostname, described.port, fmt::join(key_context.way, " ")));
+    // Its key tells a machine, whatever address leads there.
+    client.set_server(ssh ? ssh->server_key() : described.hostname);
     if (ssh)
         client.set_last_heard([ssh = ssh] { return ssh->last_heard(); });
 }

@@ -20,9 +20,11 @@ struct SftpSessionInfo {
     std::uint16_t port = 0;
     SftpPrivilegeMode privilegeMode{};
     json::Omitted<SftpElevationMethod> elevatedVia;
+    json::Omitted<bool> isOtherMachine = {}; // than that of the session that this one was opened to continue
 };
 BOOST_DESCRIBE_STRUCT(SftpSessionInfo, (),
-                      (sessionId, remoteHome, hostname, username, port, privilegeMode, elevatedVia))
+                      (sessionId, remoteHome, hostname, username, port, privilegeMode, elevatedVia,
+                       isOtherMachine))
 
 struct SftpFileEntry {
     std::string name;

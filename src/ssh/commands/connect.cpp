@@ -20,8 +20,9 @@ struct Connected {
     std::string connectionId;
     std::string sessionId;
     std::optional<session_log::SessionLogStatus> sessionLog;
+    json::Omitted<bool> isOtherMachine = {}; // than that of the session that this one continues
 };
-BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
+BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog, isOtherMachine))
 
 struct Terminal {
     jump::HostConnection connection;
@@ -84,8 +85,11 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     OpenedShell opened{std::move(connection.host), std::move(shell), std::move(connection.jump_hosts),
                        std::move(destination)};
     if (input.continues) {
-        if (const auto before = sessions.record(input.continues->sessionId))
-            opened.history = before->lock()->history;
+        if (const auto shared = sessions.record(input.continues->sessionId)) {
+            const auto before = shared->lock();
+            opened.history = before->history;
+            answer.isOtherMachine = before->server_key != opened.connection->server_key();
+        }
         opened.divider = input.continues->divider;
     }
     TRY(sessions.add_session_for_owner(epoch, answer.sessionId, std::move(opened), std::move(started.log)));

@@ -7,7 +7,9 @@ using State = SessionRecord::State;
 SshSession::SshSession(shell::App app, const SessionHooks& hooks, std::string id, OpenedShell shell)
     : app_(std::move(app)), hooks_(hooks), id_(std::move(id)), data_event_("ssh-data-" + id_),
       shell_(std::move(shell)) {
-    record_->lock()->history = std::move(shell_.history);
+    const auto record = record_->lock();
+    record->history = std::move(shell_.history);
+    record->server_key = shell_.connection->server_key();
 }
 
 Result<void, std::string> SshSession::send(ByteView bytes) {

@@ -44,6 +44,7 @@ struct SessionRecord {
     TerminalHistory history;
     TerminalSize size = first_terminal_size; // as it was last sent to the host
     std::optional<SessionEnd> end;           // of one that ended
+    std::string server_key;
 };
 
 // Locked while an event about the session is posted, so under the lock the record holds exactly what the

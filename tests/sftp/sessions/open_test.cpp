@@ -198,21 +198,32 @@ TEST_F(FileSessions, GoThroughJumpHostsAndLeaveTheirKeysParsed) {
     EXPECT_TRUE(refused.ends_with("Authentication failed: Password authentication failed")) << refused;
 }
 
-TEST_F(FileSessions, TakeOverNoWorkFromBehindOtherJumpHosts) {
-    const SshServer server, gates[2];
-    const auto lead_through = [&](const SshServer& gate) {
+// An address can be edited, and a jump host added, while the machine stays the same.
+TEST_F(FileSessions, TellWhetherTheyGoOnOnAnotherMachine) {
+    const SshServer server, other, gates[2];
+    int questions = 0;
+    on_question_ = [&] {
+        ++questions;
+        answer_question();
+    };
+    const auto lead_to = [&](const SshServer& target, const SshServer& gate) {
         load_host("jump", host_at(gate.port()));
-        auto host = host_at(server.port());
+        auto host = host_at(target.port());
         host.jumpHostIds = {"jump"};
         load_host("h", host);
     };
-    lead_through(gates[0]);
-    const auto continues = fmt::format(R"(,"continues":"{}")", opened("h").sessionId);
-    opened("h", continues);
-    lead_through(gates[1]);
-    EXPECT_TRUE(open("h", continues).contains("host is reached through other jump hosts now"));
-    opened("h");
-    opened("h", R"(,"continues":"closed")");
+    lead_to(server, gates[0]);
+    const auto first = opened("h");
+    EXPECT_EQ(first.isOtherMachine, std::nullopt);
+    EXPECT_EQ(questions, 2);
+    const auto continues = fmt::format(R"(,"continues":"{}")", first.sessionId);
+    lead_to(server, gates[1]);
+    EXPECT_EQ(opened("h", continues).isOtherMachine, std::optional(false));
+    EXPECT_EQ(questions, 3) << "only the jump host is new";
+    lead_to(other, gates[1]);
+    EXPECT_EQ(opened("h", continues).isOtherMachine, std::optional(true));
+    EXPECT_EQ(questions, 4);
+    EXPECT_EQ(opened("h", R"(,"continues":"closed")").isOtherMachine, std::nullopt);
 }
 
 TEST_F(FileSessions, CanBeCancelledWhileTheRouteOpens) {

@@ -38,8 +38,11 @@ export interface Attempt {
 /** What differs between a terminal and a file session. */
 interface SessionKind {
   type: 'ssh' | 'sftp'
-  /** Opens a session and gives it to the tab, in place of the one that the tab had. */
-  open: (attempt: Attempt) => Promise<void>
+  /**
+   * Opens a session and gives it to the tab, in place of the one that the tab had. Tells whether it leads to another
+   * machine than that one, if there was one.
+   */
+  open: (attempt: Attempt) => Promise<boolean | undefined>
   /** Ends the session of a tab that closes. */
   end: (tab: Tab) => void
   /** Ends the session of an attempt, and leaves the tab the one that it had before. */
@@ -147,10 +150,10 @@ async function connectTab(
     const identityId = await chosenIdentity(host, isForAgent)
     const chosen = (input = { ...(await connectInput(host, connectionId, identityId)), destination })
     const notices: string[] = []
-    await attend(
+    const isOtherMachine = await attend(
       host,
       connectionId,
-      async () => isWanted() && kind.open({ tabId, host, input: chosen, isWanted }),
+      async () => (isWanted() ? kind.open({ tabId, host, input: chosen, isWanted }) : undefined),
       {
         step: step => noteStep(tabId, step),
         passwordServed(text) {
@@ -160,7 +163,7 @@ async function connectTab(
       },
     )
     if (!isWanted()) return
-    noteDestination(tabId, host.name, notices)
+    noteDestination(tabId, host.name, notices, isOtherMachine)
     recordUse(host, identityId)
     saveLogins(login)
   } catch (failure) {
@@ -178,13 +181,18 @@ async function connectTab(
  * the person would take another machine for the one that they have worked on. Until they have dismissed the notice, the
  * tab keeps the destination that they know, so that each further connection tells them again.
  */
-function noteDestination(tabId: string, hostName: string, notices: readonly string[]) {
+function noteDestination(
+  tabId: string,
+  hostName: string,
+  notices: readonly string[],
+  isOtherMachine: boolean | undefined,
+) {
   const { getTab, updateTab } = useSessionStore.getState()
   const { destination: last, knownDestination } = getTab(tabId)?.metadata ?? {}
   // The host can have been changed once more while this connection was being made.
   const destination = destinationText(useConnectionStore.getState().getJumpRoute(tabId) ?? [])
   if (!destination || (destination === last && !knownDestination)) return
-  const known = knownDestination ?? last
+  const known = knownDestination ?? (isOtherMachine === false ? undefined : last)
   if (!known || destination === known)
     return void updateTab(tabId, { metadata: { destination, knownDestination: null } }).catch(ignore)
   const connectionNotice = [movedText(hostName, known, destination), ...notices].join(' ')

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-import { isAboutLogin, needsNewTab, ownEnd } from '@/bridge/failure-texts'
+import { isAboutLogin, ownEnd } from '@/bridge/failure-texts'
 
 import { reportFailure } from '@/ui/notices'
 
@@ -30,8 +30,7 @@ export function lostTabs(): Tab[] {
   return [...inSight, ...others].filter(tab => {
     const { errorMessage } = tab.metadata
     if (tab.id in useLogins.getState().asked || isClosing(tab.id) || agentOf(tab)) return false
-    if (tab.status === 'error')
-      return errorMessage !== null && !isAboutLogin(errorMessage) && !errorMessage.includes(needsNewTab)
+    if (tab.status === 'error') return errorMessage !== null && !isAboutLogin(errorMessage)
     return tab.status === 'disconnected' && !hasEndedByItself(tab)
   })
 }
@@ -76,7 +75,6 @@ export async function reconnectAll() {
     if (!status || status === 'connected') return
     const asked = useLogins.getState().asked[tab.id]
     const failure = metadata?.errorMessage ?? ''
-    if (failure.includes(needsNewTab)) return
     isOver ||= asked ? asked.wasRefused : !failure || isAboutLogin(failure)
     unreached.add((asked?.host ?? hostOfFailure(hosts.get(tab.hostId!)!, failure)).id)
   }

@@ -1,19 +1,20 @@
 import { callCommand } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
-import { needsNewTab } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
+import { counted } from '@/ui/words'
 
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
-import { followSession as editorsFollow } from '../editor/store'
-import { addressText } from '../hosts/address'
+import { followSession as editorsFollow, getFile } from '../editor/store'
 import type { Host } from '../hosts/types'
-import { handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
+import { copiesVia, handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
+import { askToGoOn } from '../prompts/store'
 import { focusPane } from '../session/focus'
 import { useSessionStore } from '../session/store'
 import { activateTab, fileSessionOf, isClosing } from '../session/tab-actions'
 import type { Tab } from '../session/types'
-import { cancelUnfinished, followSession as transfersFollow } from '../transfers/store'
+import { nameOf } from '../sftp/paths'
+import { cancelUnfinished, followSession as transfersFollow, resumableCount } from '../transfers/store'
 import { browseSession, closeAllBrowsers, remoteBrowser } from './browsers'
 import { finishElevation } from './privilege'
 import {
@@ -46,38 +47,51 @@ export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
   await filesConnector.connect(created.id, host)
 }
 
+/** What belongs to the session and isn't done: unsaved texts, copies in other programs, and transfers. */
+function openWork(sessionId: string): string[] {
+  const { getTabs, getCurrentWindowTabs } = useSessionStore.getState()
+  const here = getCurrentWindowTabs()
+  // Only the page of an editor's own window knows whether the editor holds changes.
+  const mayBeUnsaved = ({ id }: Tab) => getFile(id)?.isDirty ?? !here.some(tab => tab.id === id)
+  const editors = getTabs().filter(
+    tab => tab.type === 'file-editor' && fileSessionOf(tab) === sessionId && mayBeUnsaved(tab),
+  )
+  const transfers = resumableCount(sessionId)
+  return [
+    ...new Set([
+      ...editors.map(({ title }) => title),
+      ...copiesVia(sessionId).map(({ remotePath }) => nameOf(remotePath)),
+    ]),
+    ...(transfers > 0 ? [counted(transfers, 'transfer')] : []),
+  ]
+}
+
 /**
- * A new session takes over the transfers, unsaved texts and copies in other programs of the tab's last one. If the
- * host's address has changed meanwhile, this fails: what belongs to one server must not be written to another.
+ * A new session takes over the transfers, unsaved texts and copies in other programs of the tab's last one. On another
+ * machine it does so only if the person wants that.
  */
 async function openSession({ tabId, host, input }: Attempt): Promise<SftpSessionInfo> {
-  const { getTab } = useSessionStore.getState()
-  const present = getTab(tabId)
+  const present = useSessionStore.getState().getTab(tabId)
   const continues = present && fileSessionOf(present)
   const info = await callCommand('sftp_open_session', {
     input: { ...input, ...(continues && { continues }) },
   })
-  const tab = getTab(tabId)
-  const { hostname, port } = tab?.metadata ?? {}
-  if (!tab || !fileSessionOf(tab) || !hostname || (hostname === info.hostname && port === info.port))
-    return info
+  const work = continues && info.isOtherMachine ? openWork(continues) : []
+  if (work.length === 0 || (await askToGoOn(input.connectionId, host.name, work))) return info
   closeSession(info.sessionId)
-  const before = addressText({ host: hostname, port: port ?? 22, username: '' })
-  throw new Error(
-    `${host.name} has another address now, and what is open here belongs to ${before}. ${needsNewTab}`,
-  )
+  throw new Error('Connection cancelled')
 }
 
-async function open(attempt: Attempt): Promise<void> {
+async function open(attempt: Attempt) {
   const { tabId, host, input, isWanted } = attempt
   const { getTab, updateTab } = useSessionStore.getState()
   // If the page is loaded again meanwhile, it finds this id in the tab's record and can end the attempt.
   await updateTab(tabId, { sshSessionId: input.connectionId })
-  if (!isWanted()) return
+  if (!isWanted()) return undefined
   const info = await openSession(attempt)
   const { sessionId, remoteHome, hostname, username, port, privilegeMode } = info
   const tab = getTab(tabId)
-  if (!isWanted() || !tab) return closeSession(sessionId)
+  if (!isWanted() || !tab) return void closeSession(sessionId)
 
   const session = { info, hostId: host.id, hostName: host.name, tabId, isLost: false }
   const currentDirectory = tab.metadata.currentDirectory ?? remoteHome
@@ -93,25 +107,27 @@ async function open(attempt: Attempt): Promise<void> {
     closeSession(sessionId)
     throw failure
   }
-  if (!isWanted()) return closeSession(sessionId)
+  if (!isWanted()) return void closeSession(sessionId)
   const before = tab.sftpSessionId
-  if (!before) return
+  if (!before) return undefined
   transfersFollow(before, sessionId)
   editorsFollow(useSessionStore.getState().getTabs(), before, info)
   handOverCopies(before, sessionId)
+  return info.isOtherMachine
 }
 
-async function openForEditor(attempt: Attempt): Promise<void> {
+async function openForEditor(attempt: Attempt) {
   const { tabId, input, isWanted } = attempt
   const { getTab, getTabs, getCurrentWindowTabs, updateTab } = useSessionStore.getState()
   await updateTab(tabId, { sshSessionId: input.connectionId })
-  if (!isWanted()) return
+  if (!isWanted()) return undefined
   const info = await openSession(attempt)
   const before = getTab(tabId)?.metadata.fileSessionId
-  if (!isWanted() || !before) return closeSession(info.sessionId)
+  if (!isWanted() || !before) return void closeSession(info.sessionId)
   editorsFollow(getCurrentWindowTabs(), before, info)
   await updateTab(tabId, { status: 'connected' })
   if (!getTabs().some(tab => fileSessionOf(tab) === before)) closeSession(before)
+  return info.isOtherMachine
 }
 
 /**

@@ -1,4 +1,5 @@
 import { HostKeyPrompt } from './host-key-prompt'
+import { OtherMachinePrompt } from './other-machine-prompt'
 import { PinPrompt, TouchPrompt } from './security-key-prompts'
 import { usePrompts } from './store'
 
@@ -10,6 +11,8 @@ export function Prompts() {
       return <HostKeyPrompt key={prompt.number} prompt={prompt} />
     case 'pin':
       return <PinPrompt key={prompt.number} prompt={prompt} />
+    case 'otherMachine':
+      return <OtherMachinePrompt key={prompt.number} prompt={prompt} />
     case 'touch':
       return <TouchPrompt key={prompt.number} prompt={prompt} />
   }

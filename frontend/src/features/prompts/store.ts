@@ -6,6 +6,7 @@ export type Question =
   | { about: 'hostKey'; key: HostKeyQuestion }
   | { about: 'pin'; hostName: string; pin: PinQuestion }
   | { about: 'touch'; hostName: string; touch: TouchRequest }
+  | { about: 'otherMachine'; hostName: string; work: readonly string[]; goOn: () => void }
 
 export type Prompt = Question & {
   number: number
@@ -32,6 +33,18 @@ export function ask(connectionId: string, question: Question, agentName?: string
   }))
   setTimeout(() => dropPrompt(prompt), longest)
 }
+
+/** Asks whether a host's open work goes on, though the host is another machine now. No answer means no. */
+export const askToGoOn = (connectionId: string, hostName: string, work: readonly string[]) =>
+  new Promise<boolean>(resolve => {
+    ask(connectionId, { about: 'otherMachine', hostName, work, goOn: () => resolve(true) })
+    const number = lastNumber
+    const stop = usePrompts.subscribe(({ prompts }) => {
+      if (prompts.some(prompt => prompt.number === number)) return
+      stop()
+      resolve(false)
+    })
+  })
 
 /** Removes a prompt. False when it had gone already: only the first answer counts. */
 export function dropPrompt({ number }: Prompt): boolean {

@@ -32,17 +32,18 @@ export async function openTerminals(hosts: Host[]): Promise<void> {
   await Promise.all(hosts.map(open))
 }
 
-async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
+async function open({ tabId, host, input, isWanted }: Attempt) {
   // The attempt's id is also the session's. The tab stores it before the attempt begins, so that the page can still end
   // the attempt after it was loaded again.
   const sessionId = input.connectionId
   const screen = await openScreen(sessionId, sessions().getTab(tabId)?.sshSessionId ?? '')
   const { follows } = screen
+  let isOtherMachine: boolean | undefined
   try {
     // If the page is loaded again meanwhile, it finds the text of the last session by `followedSessionId`.
     const metadata = { followedSessionId: follows ?? null }
     await Promise.all([screen.ready(), sessions().updateTab(tabId, { sshSessionId: sessionId, metadata })])
-    if (!isWanted()) return closeScreen(sessionId)
+    if (!isWanted()) return void closeScreen(sessionId)
     const sessionLog = sessionLogOf(host.id)
     const answer = await callCommand('ssh_connect_with_vault_entry', {
       input: {
@@ -53,10 +54,15 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
         ...(follows && { continues: { sessionId: follows, divider: dividerOf(screen.term) } }),
       },
     })
-    if (!isWanted()) return end({ sshSessionId: sessionId })
+    if (!isWanted()) return void end({ sshSessionId: sessionId })
     screen.start()
     if (follows) forget(follows)
-    tellLogFailure((JSON.parse(answer) as { sessionLog: SessionLogStatus | null }).sessionLog)
+    const connected = JSON.parse(answer) as {
+      sessionLog: SessionLogStatus | null
+      isOtherMachine?: boolean
+    }
+    isOtherMachine = connected.isOtherMachine
+    tellLogFailure(connected.sessionLog)
     if (!screen.hasEnded)
       await sessions().updateTab(tabId, { status: 'connected', metadata: { followedSessionId: null } })
   } catch (failure) {
@@ -65,10 +71,11 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
     throw failure
   }
   showEnd(tabId, screen)
-  if (screen.hasEnded) return
+  if (screen.hasEnded) return isOtherMachine
   const tab = sessions().getTab(tabId)
   if (tab && !agentOf(tab)) startStickyForwards(host.id, sessionId)
   void detectSystem(host, tabId, sessionId)
+  return isOtherMachine
 }
 
 /**

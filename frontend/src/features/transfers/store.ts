@@ -36,6 +36,14 @@ export function unfinishedCount(sessionId?: string): number {
   return countOf(jobs) + requests.length
 }
 
+/** The number of a session's transfers that go on through the one that continues it, some with "Retry". */
+export function resumableCount(sessionId: string): number {
+  const { jobs, requests } = everything()
+  const isMeant = (work: { sessionId: string }) => currentSession(work.sessionId) === sessionId
+  const isLeft = ({ status }: TransferJob) => status !== 'completed' && status !== 'cancelled'
+  return countOf(jobs.filter(job => isMeant(job) && isLeft(job))) + requests.filter(isMeant).length
+}
+
 /** The number of unfinished transfers that only other windows show. */
 export async function unfinishedElsewhere(): Promise<number> {
   const { getTabs, getWindowSessionTabs, currentWindowId } = useSessionStore.getState()
