@@ -5,6 +5,7 @@
 #include "sftp/manager/route_auth.h"
 #include "ssh/connection/expired_password.h"
 #include "ssh/host_key/interactive_verifier.h"
+#include "ssh/host_key/presented_key.h"
 #include "ssh/host_key/seen_keys.h"
 #include "utils/id.h"
 #include "utils/log.h"
@@ -68,6 +69,11 @@ Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, c
 }
 
 using Former = std::shared_ptr<StoredSftpSession>;
+
+std::optional<std::string> key_type(const StoredSftpSession& session) {
+    const auto key = ssh::inspect_presented_key(session.ssh ? session.ssh->server_key() : "");
+    return key ? std::optional(key->type) : std::nullopt;
+}
 
 // Asks about host keys where needed. The key that the host had in the session before counts as it did there,
 // also at another address.
@@ -177,6 +183,7 @@ Result<Connected, AppError> connect(const shell::App& app, const Former& former,
         .vault = vault,
         .verify = ssh::telling_of_seen_keys(app, verifier(app, *known_hosts, former, input, attempt)),
         .known_hosts = std::move(*known_hosts),
+        .former_key_type = former ? key_type(*former) : std::nullopt,
         .report = ssh::jump::ProgressReporter(app, attempt.id()),
         .keepalive = keepalive,
     };

@@ -55,6 +55,8 @@ Connected reach_known(const RouteOptions& options, const JumpChain& jump_hosts, 
     const auto known = known_key(hosts, host);
     if (known && known->type)
         return reach_with({*known->type});
+    if (!known && !host.hop && options.former_key_type)
+        return reach_with({*options.former_key_type});
     auto first = reach_with({});
     if (!known || !first)
         return first;

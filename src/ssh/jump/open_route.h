@@ -38,6 +38,8 @@ struct RouteOptions {
     HostKeyVerifier verify;
     // Tells which of a server's keys to ask for.
     std::optional<known_hosts::KnownHostsAccess> known_hosts = {};
+    // Of the key that the target showed before, for when none is known at the address that it has now.
+    std::optional<std::string> former_key_type = {};
     std::optional<ProgressReporter> report = {}; // not for connections that the program makes by itself
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};

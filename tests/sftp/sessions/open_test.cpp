@@ -1,6 +1,7 @@
 #include "file_sessions.h"
 #include "sftp/manager/session_shell.h"
 #include "shell/window_state.h"
+#include "ssh/host_key/presented_key.h"
 #include "support/odd_ssh_server.h"
 #include "support/ssh_server.h"
 
@@ -198,21 +199,27 @@ TEST_F(FileSessions, GoThroughJumpHostsAndLeaveTheirKeysParsed) {
     EXPECT_TRUE(refused.ends_with("Authentication failed: Password authentication failed")) << refused;
 }
 
-// An address can be edited, and a jump host added, while the machine stays the same.
+// An address can be edited, and a jump host added, while the machine stays the same. This one has two keys,
+// and first shows the other one to whoever doesn't know it.
 TEST_F(FileSessions, TellWhetherTheyGoOnOnAnotherMachine) {
-    const SshServer server, other, gates[2];
+    const TemporaryFolder keys;
+    const auto key_file = (keys / "rsa").string();
+    output_of("ssh-keygen -q -t rsa -N '' -C '' -f " + key_file);
+    const SshServer server("HostKey " + key_file), other, gates[2];
     int questions = 0;
     on_question_ = [&] {
         ++questions;
         answer_question();
     };
-    const auto lead_to = [&](const SshServer& target, const SshServer& gate) {
+    const auto lead_to = [&](const SshServer& target, const SshServer& gate,
+                             const std::optional<std::string>& fingerprint = {}) {
         load_host("jump", host_at(gate.port()));
         auto host = host_at(target.port());
+        host.serverFingerprint = fingerprint;
         host.jumpHostIds = {"jump"};
         load_host("h", host);
     };
-    lead_to(server, gates[0]);
+    lead_to(server, gates[0], ssh::inspect_presented_key(*read_file(key_file + ".pub")).value().fingerprint);
     const auto first = opened("h");
     EXPECT_EQ(first.isOtherMachine, std::nullopt);
     EXPECT_EQ(questions, 2);
