@@ -300,9 +300,7 @@ TEST_F(Settings, KeepServersThatSomebodyElseHasPutIntoAFolderFromAgents) {
         call("agents_set_tree",
              {{"tree", json::Object{{"hosts", hosts}, {"folders", parsed(R"({"f":{"name":"F"}})")}}}});
     };
-    const auto news = [&](const json::Array& left_out = {}) {
-        return call("agents_newly_waiting", {{"leftOut", left_out}});
-    };
+    const auto news = [&] { return call("agents_newly_waiting"); };
     const auto knock = [&](const std::string& server) {
         return use(agent, "read_file", {{"server", server}, {"path", "x"}, {"as_root", true}});
     };
@@ -311,7 +309,6 @@ TEST_F(Settings, KeepServersThatSomebodyElseHasPutIntoAFolderFromAgents) {
     EXPECT_FALSE(use(agent, "list_servers").contains("xxx"));
     EXPECT_EQ(knock("theirs"), waits_for_user);
     EXPECT_EQ(knock(order), waits_for_user);
-    EXPECT_EQ(news({"theirs"}), "[]");
     EXPECT_EQ(news(), R"(["theirs"])");
     lock();
     sign_in("u1");

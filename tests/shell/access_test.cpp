@@ -21,15 +21,15 @@ TEST(Access, GivesEachKindOfWindowItsCommands) {
     std::size_t grants = 0;
     for (const auto& [key, list] : table.allowed_grants)
         grants += list.size();
-    EXPECT_EQ(table.allowed_grants.size(), 477u);
-    EXPECT_EQ(grants, 678u);
+    EXPECT_EQ(table.allowed_grants.size(), 481u);
+    EXPECT_EQ(grants, 686u);
     EXPECT_TRUE(table.denied_grants.empty());
 
     const struct {
         const char* label;
         int commands;
     } windows[] = {
-        {"main", 477}, {"detached-x", 332}, {"detached-", 332}, {"detached", 0},
+        {"main", 481}, {"detached-x", 336}, {"detached-", 336}, {"detached", 0},
         {"Main", 0},   {"main2", 0},        {"other", 0},       {"", 0},
         {"*", 0},
     };

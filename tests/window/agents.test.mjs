@@ -600,10 +600,16 @@ test('a question names the login that the person has chosen for the server', asy
   await window.type('User', 'root')
   await window.type('Password', 'secret')
   await window.click('button', 'Connect')
-  await window.click('button', 'Trust and connect')
   await hasPrompt(window, 'chosen')
+  const isStored = login => login.hostId === chosen && login.isStored
+  await until(async () => (await window.call('vm_list_logins')).some(isStored))
 
-  await shareHost(window, chosen, { commands: 'ask' })
+  // The dialog tells the back end first as whom the person signs in there: that is what sharing confirms.
+  await window.click('link', 'Hosts')
+  await fromRowMenu(window, 'chosen', 'AI agent')
+  await window.sees('What agents may do')
+  await window.click('button', 'Save')
+  await dialogIsGone(window)
   const { client, use } = await connectAgent(await letAgentsIn(window))
   for (const command of ['id -un', 'id -un; true']) {
     const result = use('run_command', { server: chosen, command })
@@ -623,7 +629,6 @@ test('agents work as another user than usual only once somebody has signed in fo
   }
   await pick(window, 'bare')
   await signInAs('root')
-  await window.click('button', 'Trust and connect')
   await hasPrompt(window, 'bare')
 
   await shareHost(window, bare)
@@ -649,7 +654,6 @@ test('a login that is remembered for another user reaches agents once the person
     await window.type('User', 'root')
     await window.type('Password', 'secret')
     await window.click('button', 'Connect')
-    await window.click('button', 'Trust and connect')
   }
   await shareHost(window, own)
   await shareHost(window, theirs)

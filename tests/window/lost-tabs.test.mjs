@@ -203,7 +203,6 @@ test('a refused password is tried at one host, and at no other', async () => {
   assert.equal(server.log().split('Failed password').length - 1, 1)
   await focusIsOn(window, 'Password')
   enter('another')
-  await window.click('button', 'Trust and connect')
   await hasPrompt(window, 'shop')
   server.changePassword('secret')
   await closeAll()

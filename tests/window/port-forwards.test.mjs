@@ -288,7 +288,6 @@ test('a question about forwards takes no keys from a terminal', async () => {
   await shows(window, 'x unasked')
   await focusIsOn(window, 'Password')
   enter('changed')
-  await window.click('button', 'Trust and connect')
   await leads(ports.sticky)
   server.changePassword('secret')
   press('ctrl+shift+w')

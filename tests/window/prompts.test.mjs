@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test'
 import { openWindow, until } from './driver.mjs'
 import { paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
-import { choose, dialogIsGone, searchHost } from './lists.mjs'
+import { choose, dialogIsGone, fromRowMenu, searchHost } from './lists.mjs'
 import {
   changeElsewhere,
   connect,
@@ -129,7 +129,7 @@ test("a trusted key is written into the host's record, also when it was known fr
   assert.deepEqual(holders, [ids.web, ids.twin].sort())
 })
 
-test('a host without a login asks before the server hears of it, again when refused, and forgets with its last tab', async () => {
+test('a host without a login asks before the server hears of it, again when refused, and then until "Forget login"', async () => {
   await pick(window, 'asks')
   await window.sees('Sign in to asks')
   assert.equal(lines.asks.connections, 0)
@@ -146,9 +146,14 @@ test('a host without a login asks before the server hears of it, again when refu
   await hasPrompt(window, 'asks (1)')
   await window.click('button', 'Close asks (1)')
   await stripIs(window)
-  const entryId = `once:${ids.asks}`
-  const entry = () => window.call('vm_get_entry_data', { entryId, includeSensitive: false })
-  await until(async () => typeof (await entry()) === 'string')
+  await connect(window, 'asks')
+  await closeTab()
+  await fromRowMenu(window, 'asks', 'Edit')
+  await window.sees('The login of "anna" is used until you lock the vault.')
+  await window.click('button', 'Forget login')
+  await window.seesNoMore('Forget login')
+  press('Escape')
+  await dialogIsGone(window)
 })
 
 test('a host whose key is gone asks as if it had none, also for its files', async () => {
@@ -163,6 +168,7 @@ test('a host whose key is gone asks as if it had none, also for its files', asyn
     if (keys === 'Return') await trust('Trust this server?')
     await opens()
     await closeTab()
+    await window.call('vm_forget_login', { hostId: ids.orphan, isForAgents: false })
   }
 })
 
@@ -171,8 +177,9 @@ test('a login that is remembered is not asked for again, and serves on the way t
   await window.click('checkbox', 'Remember for this host')
   await window.type('Password', 'secret')
   await window.click('button', 'Connect')
-  await trust('Use anna@asks on this server?')
   await hasPrompt(window, 'asks')
+  const isStored = login => login.hostId === ids.asks && login.isStored
+  await until(async () => (await window.call('vm_list_logins')).some(isStored))
   await closeTab()
   await connect(window, 'asks')
   await closeTab()
@@ -199,9 +206,6 @@ test('a jump host that wants a password after its key asks for it, as the target
   await hasPrompt(window, 'inner (1)')
   await window.click('button', 'Close inner (1)')
   await stripIs(window)
-  const entry = () =>
-    window.call('vm_get_entry_data', { entryId: `once:${ids.gate}`, includeSensitive: false })
-  await until(async () => typeof (await entry()) === 'string')
 })
 
 test('a host that is moved while its jump host asks for a login is reached only at another try', async () => {
@@ -214,6 +218,7 @@ test('a host that is moved while its jump host asks for a login is reached only 
     ['Return', () => hasPrompt(window, 'room')],
     ['ctrl+Return', () => focusIsOn(window, 'Files on room')],
   ]) {
+    await window.call('vm_forget_login', { hostId: ids.door, isForAgents: false })
     await findHost(window, 'room')
     press(key)
     await window.sees('Sign in to door')
@@ -288,12 +293,9 @@ test('a new password replaces the stored one only once it has worked', async () 
   await pick(window, 'stale')
   await trust('Trust this server?')
   await window.click('checkbox', 'Save') // which the next question keeps
+  const { connections } = lines.stale
   await save('guess')
-  await window.sees('Only the sign-in is new here.')
-  await focusIsOn(window, 'Cancel')
-  press('Return')
-  await window.click('button', 'Try again')
-  await trust('on this server?')
+  await until(() => lines.stale.connections > connections)
   await window.sees('The host refused this sign-in.')
   assert.equal(await stored(), 'old')
   lines.stale.target = { port: 1 }
@@ -368,6 +370,7 @@ test('a question that opens while somebody types takes none of their keys', asyn
   await stripIs(window, 'shell, 2 panes*')
   await focusIsOn(window, 'terminal shell')
   press('ctrl+shift+w')
+  await window.click('button', 'Close anyway')
   await stripIs(window, 'late*')
   await closeTab()
 })

@@ -14,7 +14,7 @@ export interface Commands {
   agents_get_state: { args: {}; answer: AgentsSnapshot }
   agents_hosts_through: { args: { recordId: string }; answer: string[] }
   agents_list_activity: { args: {}; answer: ActivityEntry[] }
-  agents_newly_waiting: { args: { leftOut: string[] }; answer: string[] }
+  agents_newly_waiting: { args: {}; answer: string[] }
   agents_normalize_rule: { args: { rule: string }; answer: string }
   agents_revoke_key: { args: { id: string }; answer: AgentsSnapshot }
   agents_set_enabled: { args: { enabled: boolean }; answer: AgentsSnapshot }
@@ -322,11 +322,15 @@ export interface Commands {
   vault_backup_status: { args: { expectedUserId: string }; answer: BackupStatus }
   vm_clear_all: { args: {}; answer: null }
   vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
+  vm_forget_login: { args: { hostId: string; isForAgents: boolean }; answer: null }
   vm_get_entry_data: { args: { entryId: string; includeSensitive: boolean }; answer: EntryData }
+  vm_keep_login: { args: { input: LoginInput }; answer: string }
+  vm_list_logins: { args: {}; answer: TypedLogin[] }
   vm_load_identity_entries: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: BulkLoadResult[] }
   vm_load_identity_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }
   vm_load_key_entries: { args: { encryptedEntries: EncryptedRecordArgument[]; skipParsing?: boolean | null }; answer: BulkLoadResult[] }
   vm_load_key_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }
+  vm_note_stored_login: { args: { hostId: string; isForAgents: boolean }; answer: null }
   vm_reencrypt_entry: { args: { input: ReencryptEntryInput }; answer: SealedFields }
   vm_unload_entry: { args: { entryId: string }; answer: null }
   vm_update_entry: { args: { input: UpdateEntryInput }; answer: SealedFields }
@@ -1762,6 +1766,16 @@ export interface LogFolder {
   private: boolean
 }
 
+export interface LoginInput {
+  hostId: string
+  isForAgents?: boolean
+  loginDigest: string
+  identityId?: string | null
+  username: string
+  password?: string | null
+  sshKeyId?: string | null
+}
+
 export interface LookupEpoch {
   id: number
   rootHash: string
@@ -2749,6 +2763,15 @@ export interface TunnelStartInput {
   sessionId?: string | null
   destination?: Address[] | null
   mayMove?: boolean | null
+}
+
+export interface TypedLogin {
+  hostId: string
+  isForAgents: boolean
+  loginDigest: string
+  identityId: string
+  username: string
+  isStored: boolean
 }
 
 export interface UpdateEntryInput {

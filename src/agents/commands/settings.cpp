@@ -28,6 +28,9 @@ State agents_set_enabled(AgentsRuntime& runtime, bool enabled) {
         access.enabled = enabled;
         return {};
     }));
+    if (!enabled) // what somebody has typed for agents ends with this
+        runtime.app().state<vault::VaultManagerState>()->lock()->forget_logins(
+            &vault::TypedLogin::isForAgents);
     return runtime.snapshot();
 }
 

@@ -24,7 +24,7 @@ Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string&
         return {};
     }));
     runtime.drop_host(host_id);
-    if (!TRY(runtime.shares(who)).resolved(host_id) && runtime.terminals.release_host(host_id) > 0)
+    if (!TRY(runtime.shares(who)).resolved(host_id) && runtime.release_host(host_id) > 0)
         runtime.emit_changed();
     runtime.withdraw_idle_questions();
     return {};
@@ -109,9 +109,8 @@ Result<void, Refusal> agents_confirm_edit(AgentsRuntime& runtime, const std::vec
     return runtime.confirm_routes(TRY(runtime.signed_in()), confirmed);
 }
 
-Result<std::vector<std::string>, Refusal> agents_newly_waiting(AgentsRuntime& runtime,
-                                                               const std::set<std::string>& left_out) {
-    return runtime.newly_waiting(TRY(runtime.signed_in()), left_out);
+Result<std::vector<std::string>, Refusal> agents_newly_waiting(AgentsRuntime& runtime) {
+    return runtime.newly_waiting(TRY(runtime.signed_in()));
 }
 
 Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
@@ -134,7 +133,7 @@ Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
     }));
     for (const auto& id : moved) {
         runtime.connections.close_host(id);
-        if (runtime.terminals.release_host(id) > 0)
+        if (runtime.release_host(id) > 0)
             runtime.emit_changed();
     }
     runtime.withdraw_idle_questions();

@@ -53,9 +53,10 @@ std::optional<Route> Shares::route_to(const std::string& host_id) const {
     return route;
 }
 
-std::optional<std::string> Shares::usual_user_on(const std::string& host_id) const {
+bool Shares::may_work_as(const std::string& user, const std::string& host_id) const {
     const auto route = route_to(host_id);
-    return route ? route->back().username : std::nullopt;
+    const auto usual = route ? route->back().username : std::nullopt;
+    return !usual || user == usual || (find_typed_user && user == find_typed_user(host_id));
 }
 
 std::optional<Resolved> Shares::resolved(const std::string& host_id) const {
@@ -78,7 +79,7 @@ bool Shares::leads_elsewhere(const std::string& host_id) const {
         return false;
     auto now = route_to(host_id);
     // Only the window knows whether another login is remembered for the host. It tells before it names one.
-    if (now && !tree)
+    if (now && (!tree || (find_typed_user && now->back().username == find_typed_user(host_id))))
         now->back().username.reset();
     return now && !lead_alike(*now, noted->second);
 }

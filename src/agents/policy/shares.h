@@ -36,11 +36,14 @@ struct Shares {
     TeamPolicies teams;
     // Where a host's records lead now. Nothing for one that isn't loaded.
     std::function<std::optional<Route>(const std::string& host_id)> find_route = {};
+    // The user whose login somebody has typed for agents on a host. By that they let agents work as that
+    // user.
+    std::function<std::optional<std::string>(const std::string& host_id)> find_typed_user = {};
 
     // Where a host leads now, and as whom agents sign in there.
     std::optional<Route> route_to(const std::string& host_id) const;
-    // As whom agents sign in to a host now. Nothing while that isn't known.
-    std::optional<std::string> usual_user_on(const std::string& host_id) const;
+    // Whether agents may work as a user on a host: as its usual one, or as one that somebody has let them be.
+    bool may_work_as(const std::string& user, const std::string& host_id) const;
 
     std::optional<Resolved> resolved(const std::string& host_id) const;
     std::map<std::string, Resolved> resolved() const;

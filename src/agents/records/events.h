@@ -51,19 +51,14 @@ struct PreparedHost {
     // Connecting fails if they were changed since: see ssh::LoginDigests.
     json::Defaulted<std::map<std::string, std::string>> loginDigests;
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
-    std::optional<std::string> typedUser; // whose login somebody has typed for agents on this host
 };
 BOOST_DESCRIBE_STRUCT(PreparedHost, (),
-                      (overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds,
-                       typedUser))
+                      (overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds))
 
 struct OpenedTerminal {
     std::string sessionId;
-    // The user has signed in for the agent here, and lets agents work as that user by it.
-    json::Defaulted<bool> isSignedInForAgent;
-    std::optional<std::string> typedUser; // as in PreparedHost
 };
-BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId, isSignedInForAgent, typedUser))
+BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
 
 // The main window checks that the teams on a route allow agents, and knows which logins the user has chosen.
 // Its answer counts for so long.

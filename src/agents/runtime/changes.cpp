@@ -80,14 +80,13 @@ Result<std::vector<std::string>, std::string> AgentsRuntime::hosts_through(const
     return ids;
 }
 
-Result<std::vector<std::string>, std::string>
-AgentsRuntime::newly_waiting(const SignedIn& who, const std::set<std::string>& left_out) {
+Result<std::vector<std::string>, std::string> AgentsRuntime::newly_waiting(const SignedIn& who) {
     const auto now = TRY(shares(who));
     const auto& told = now.grants->toldOf.value;
     std::set<std::string> waiting;
     std::vector<std::string> news;
     for (const auto& [id, one] : now.resolved()) {
-        if (!one.waits() || !now.team_allows(one.share) || (left_out.contains(id) && !told.contains(id)))
+        if (!one.waits() || !now.team_allows(one.share))
             continue;
         waiting.insert(id);
         if (!told.contains(id))
@@ -104,10 +103,17 @@ AgentsRuntime::newly_waiting(const SignedIn& who, const std::set<std::string>& l
 
 Done AgentsRuntime::confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed) {
     // The routes are looked up before the records are locked, since that locks the hosts.
-    const auto present = TRY(shares(who)).present_routes();
+    const auto before = TRY(shares(who));
+    const auto present = before.present_routes();
+    auto known = confirmed;
+    for (const auto& [id, route] : present)
+        if (route.back().username && route.back().username == before.find_typed_user(id) &&
+            !before.resolved(id)->leads_elsewhere)
+            if (auto& seen = known[id]; !seen)
+                seen = route;
     bool has_changed = false;
     TRY(with_account(who, [&](Account& account) -> Done {
-        auto routes = shares_of(who, account).routes_after(present, confirmed);
+        auto routes = shares_of(who, account).routes_after(present, known);
         has_changed = routes != account.grants()->routes.value;
         if (!has_changed)
             return {};
@@ -126,32 +132,19 @@ Done AgentsRuntime::confirm_routes(const SignedIn& who, const ConfirmedRoutes& c
     return {};
 }
 
-Done AgentsRuntime::confirm_user(const AgentIdentity& agent, const std::string& host_id,
-                                 const std::string& username) {
-    const auto who = TRY(signed_in_as(agent.owner_epoch));
-    const auto now = TRY(shares(who));
-    const auto present = now.route_to(host_id);
-    const auto noted = now.grants->routes.value.find(host_id);
-    if (!present || present->back().username != username || noted == now.grants->routes.value.end() ||
-        noted->second.back().username == username)
-        return {};
-    TRY(with_account(who, [&](Account& account) -> Done {
-        auto grants = *account.grants();
-        if (const auto route = grants.routes.value.find(host_id); route != grants.routes.value.end())
-            route->second.back().username = username;
-        return account.save(std::move(grants));
-    }));
-    emit_changed();
-    return {};
-}
-
 void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
     for (const auto& id : changed_hosts(before, after)) {
         drop_host(id);
         if (!after.contains(id) || (before.contains(id) && before.at(id).team() != after.at(id).team()))
-            terminals.release_host(id);
+            release_host(id);
     }
     withdraw_idle_questions();
+}
+
+std::size_t AgentsRuntime::release_host(const std::string& host_id) {
+    app().state<vault::VaultManagerState>()->lock()->forget_logins(
+        [&](const vault::TypedLogin& login) { return login.isForAgents && login.hostId == host_id; });
+    return terminals.release_host(host_id);
 }
 
 void AgentsRuntime::withdraw_idle_questions() {

@@ -138,6 +138,10 @@ Result<void, std::string> AgentsRuntime::open_account(AccountSlot& slot, const S
 Shares AgentsRuntime::shares_of(const SignedIn& who, const Account& account) {
     Shares shares{who.epoch, account.access(), account.grants()};
     shares.find_route = [app = app()](const std::string& host_id) { return find_route(app, host_id); };
+    shares.find_typed_user = [app = app()](const std::string& host_id) {
+        const auto typed = app.state<vault::VaultManagerState>()->lock()->typed_login(host_id, true);
+        return typed ? std::optional(typed->username) : std::nullopt;
+    };
     if (const auto present = sign_in_.lock(); present->epoch == who.epoch) {
         shares.tree = present->tree;
         shares.teams = present->teams;

@@ -93,16 +93,11 @@ class AgentsRuntime {
     Result<std::vector<std::string>, std::string> hosts_through(const SignedIn& who,
                                                                 const std::string& record_id);
     // The shared hosts that wait for the user to confirm them, and of which they haven't been told. From now
-    // on they count as told, but for those that are left out.
-    Result<std::vector<std::string>, std::string> newly_waiting(const SignedIn& who,
-                                                                const std::set<std::string>& left_out);
+    // on they count as told.
+    Result<std::vector<std::string>, std::string> newly_waiting(const SignedIn& who);
     // Stores the routes to these shared hosts, and to newly shared ones, as those that the user has
     // confirmed. Fails when a host no longer leads where the user saw it lead.
     Result<void, std::string> confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed);
-    // Notes that agents may work on a shared host as this user, if that is as whom they sign in there now. It
-    // confirms no other address and no other jump hosts.
-    Result<void, std::string> confirm_user(const AgentIdentity& agent, const std::string& host_id,
-                                           const std::string& username);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
     // Starts the agents' server, moves it to another port or stops it, as the account's settings say.
@@ -113,6 +108,9 @@ class AgentsRuntime {
     // Withdraws the questions to which a yes would lead nowhere: the server isn't shared any more, or the
     // terminal is the user's.
     void withdraw_idle_questions();
+    // For a host that agents can't use any more: its terminals go to the user, and what was typed for agents
+    // there is forgotten. Gives the number of terminals.
+    std::size_t release_host(const std::string& host_id);
     // Closes a host's connections and withdraws the questions for its sudo's password.
     void drop_host(const std::string& host_id);
     // Forgets the earlier account. Called at every change of account, under the key manager's lock.

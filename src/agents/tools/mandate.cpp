@@ -39,7 +39,7 @@ Result<Connections::Connection, std::string> open_connection(const Mandate& mand
     const auto connection = runtime.connections.add(*opened);
     auto held = mandate.recheck_route(before, connection->teams);
     if (held)
-        held = mandate.recheck_user(connection->username, prepared->typedUser);
+        held = mandate.recheck_user(connection->username);
     if (held)
         return connection;
     runtime.connections.close(*opened);
@@ -80,10 +80,8 @@ Result<void, std::string> Mandate::recheck_route(const Shares& before,
     return {};
 }
 
-Result<void, std::string> Mandate::recheck_user(const std::string& user,
-                                                const std::optional<std::string>& typed_for_agents) const {
-    const auto usual = TRY(runtime.still_valid(agent)).usual_user_on(target.id);
-    if (usual && user != *usual && user != typed_for_agents)
+Result<void, std::string> Mandate::recheck_user(const std::string& user) const {
+    if (!TRY(runtime.still_valid(agent)).may_work_as(user, target.id))
         return Fail(ssh::destination_changed);
     return {};
 }

@@ -39,11 +39,9 @@ struct Mandate {
     // stopped allowing agents.
     Result<void, std::string> recheck_route(const Shares& before,
                                             const std::vector<std::string>& teams) const;
-    // Fails when agents may not work on the target as the user who has signed in there. They may as its usual
-    // user, and as the one whose login somebody has typed for them. The window chooses such a login, but
-    // until it is used, the user can have typed another one for themselves, which takes its place.
-    Result<void, std::string> recheck_user(const std::string& user,
-                                           const std::optional<std::string>& typed_for_agents) const;
+    // Fails when agents may not work on the target as this user, who has signed in there. The window chooses
+    // the login of its usual user, but until that serves, somebody can have typed another one for themselves.
+    Result<void, std::string> recheck_user(const std::string& user) const;
 
     // False while only a new connection would do, and the main window is closed, which says with what to sign
     // in. The user is asked all the same, since the notice of the question leads them to that window.

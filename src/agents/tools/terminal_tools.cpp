@@ -83,21 +83,16 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
 }
 
 // Whether the agent may have the terminal that the window has opened for it.
-Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal,
-                  const OpenedTerminal& opened_tab) {
+Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal) {
     const auto& expected = mandate.target.destination;
     if (!expected || !terminal.destination.agrees_with(*expected))
         return Fail(ssh::destination_changed);
-    const auto& user = terminal.destination.host().user();
-    // First of all: if the user has had that login remembered, the server waits for their word on it.
-    if (opened_tab.isSignedInForAgent)
-        TRY(mandate.runtime.confirm_user(mandate.agent, terminal.host_id, user));
     // The recheck uses the terminal's own destination: the user may have typed another login than the host's
     // record had, and have saved it there since.
     auto opened = mandate;
     opened.target.destination = terminal.destination;
     TRY(opened.recheck_route(before, terminal.teams));
-    return opened_tab.isSignedInForAgent ? Done() : opened.recheck_user(user, opened_tab.typedUser);
+    return opened.recheck_user(terminal.destination.host().user());
 }
 
 Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
@@ -111,7 +106,7 @@ Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::st
     // terminal and releases it.
     const auto terminal = attach_terminal(mandate, terminal_id, tab.sessionId);
     if (const auto held =
-            terminal ? check_opened(mandate, before, *terminal, tab) : mandate.recheck_route(before, {});
+            terminal ? check_opened(mandate, before, *terminal) : mandate.recheck_route(before, {});
         !held) {
         runtime.terminals.remove(terminal_id);
         (void)ssh::disconnect_session(session_manager(runtime), tab.sessionId);
@@ -156,7 +151,7 @@ Done reconfirm_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, Agen
     if (confirmed) {
         terminal.confirmed_at = runtime.clock.since_boot();
     } else {
-        runtime.terminals.release_host(terminal.host_id);
+        runtime.release_host(terminal.host_id);
         runtime.emit_changed();
     }
     return confirmed;

@@ -15,12 +15,7 @@ KnownHostsFile::KnownHostsFile(ByteView known_hosts_root, const std::filesystem:
       aad_(fmt::format("velith-known-hosts|v{}|user:{}", version, account_id)) {}
 
 Result<KnownHosts, crypto::SealedFileError> KnownHostsFile::load() const {
-    auto hosts = TRY(files_.load<KnownHosts>(path_, aad_)).value_or(KnownHosts{});
-    // Until 2026-12-28 the id of a login that was typed and not stored had a hyphen.
-    for (auto& [host_id, identity_id, endpoint, fingerprint] : hosts.approvals)
-        if (identity_id == "once-" + host_id)
-            identity_id = "once:" + host_id;
-    return hosts;
+    return TRY(files_.load<KnownHosts>(path_, aad_)).value_or(KnownHosts{});
 }
 
 Result<void, std::string> KnownHostsFile::save(const KnownHosts& hosts) const {

@@ -107,6 +107,7 @@ Result<InspectedPayload, Refusal> inspect(KeyManagerState& account, TeamKeyManag
 } // namespace
 
 void register_commands(shell::Commands& commands) {
+    register_login_commands(commands);
     commands.add("vm_load_key_entries", with_keyrings(vm_load_key_entries));
     commands.add("vm_load_identity_entries", with_keyrings(vm_load_identity_entries));
     commands.add("vm_load_key_entry", with_keyrings(load_key_entry));

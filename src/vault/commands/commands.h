@@ -5,5 +5,6 @@
 namespace velith::vault {
 
 void register_commands(shell::Commands& commands);
+void register_login_commands(shell::Commands& commands);
 
 } // namespace velith::vault

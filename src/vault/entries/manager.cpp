@@ -130,6 +130,7 @@ void VaultManager::clear_all() {
     entries_.clear();
     parsed_keys_.clear();
     parsing_.clear();
+    typed_logins_.clear();
     log::info("[VaultManager] clear_all: Cleared {} entries and {} parsed keys from cache (auto-zeroized)",
               entries, parsed_keys);
 }

@@ -5,7 +5,9 @@
 #include "utils/guarded.h"
 #include "utils/tasks.h"
 #include "vault/entries/entry.h"
+#include "vault/entries/typed_logins.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -53,6 +55,15 @@ class VaultManager {
     Result<void, key_manager::StaleOwner>
     store_parsed_key_for_owner(std::uint64_t epoch, const std::string& entry_id, ssh::keys::ParsedKey key);
 
+    // See typed_logins.h. `typed` is missing for an identity of the vault.
+    void keep_login(TypedLogin login, std::optional<Identity> typed);
+    std::optional<TypedLogin> typed_login(std::string_view host_id, bool is_for_agents) const;
+
+    const std::vector<TypedLogin>& typed_logins() const { return typed_logins_; }
+
+    void forget_logins(const std::function<bool(const TypedLogin&)>& is_over);
+    void note_stored_login(std::string_view host_id, bool is_for_agents);
+
     // True when there was such an entry.
     bool unload_entry(std::string_view entry_id);
     void invalidate_entry(std::string_view entry_id);
@@ -81,6 +92,7 @@ class VaultManager {
     std::map<std::string, ssh::keys::ParsedKey, std::less<>> parsed_keys_;
     std::map<std::string, Parse, std::less<>> parsing_;
     std::map<std::string, std::uint64_t, std::less<>> drops_;
+    std::vector<TypedLogin> typed_logins_;
     std::uint64_t owner_ = 0;
 };
 

@@ -418,8 +418,10 @@ TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {
         asked = next(open_terminal_event);
         const std::string session = is_for_agent ? "theirs" : "own";
         connect("web", session, R"(,"overrideIdentityId":"root")");
+        if (is_for_agent)
+            vault_.lock()->keep_login({"web", true, "", "root", "root"}, {});
         remember("root");
-        reply(asked, json::Object{{"sessionId", session}, {"isSignedInForAgent", is_for_agent}});
+        reply(asked, json::Object{{"sessionId", session}});
         EXPECT_EQ(running.get() == waits_for_user, !is_for_agent);
         EXPECT_EQ(waits(), !is_for_agent);
     }

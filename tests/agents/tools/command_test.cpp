@@ -125,16 +125,15 @@ TEST_F(Commands, LoseALoginThatTheUserHadChosenForNow) {
                vault::Identity{.label = "T", .username = "root", .password = SecureString("secret")});
     EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"typed")").starts_with("{"));
     *prepares_ = false;
-    const auto run_as_typed = [&](const json::Value& typed_user) {
+    const auto run_as_typed = [&] {
         auto running = start("id -un");
-        reply(next(prepare_host_event),
-              json::Object{{"overrideIdentityId", "typed"}, {"typedUser", typed_user}});
+        reply(next(prepare_host_event), json::Object{{"overrideIdentityId", "typed"}});
         return running.get();
     };
     // Not typed for agents, but loaded in place of what the window had chosen for them.
-    for (const auto& other : {json::Value(), json::Value("deploy")})
-        EXPECT_EQ(run_as_typed(other), "!" + std::string(ssh::destination_changed));
-    EXPECT_TRUE(run_as_typed("root").contains("root"));
+    EXPECT_EQ(run_as_typed(), "!" + std::string(ssh::destination_changed));
+    vault_.lock()->keep_login({"web", true, "", "typed", "root"}, {});
+    EXPECT_TRUE(run_as_typed().contains("root"));
     clock_.sleep_for(300s);
     auto running = start("id -un");
     reply(next(prepare_host_event));

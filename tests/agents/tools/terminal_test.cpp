@@ -198,8 +198,9 @@ TEST_F(AgentTerminals, AreGivenWhenTheUserHasTypedAndSavedALogin) {
     load_entry("typed",
                vault::Identity{.label = "T", .username = "anna", .password = SecureString("secret")});
     EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"typed")").starts_with("{"));
+    vault_.lock()->keep_login({"web", true, "", "typed", "anna"}, {});
     load("web", server_.port());
-    reply(asked, json::Object{{"sessionId", "once"}, {"isSignedInForAgent", true}});
+    reply(asked, json::Object{{"sessionId", "once"}});
     id_ = member(parsed(opening.get()), "terminal_id");
     EXPECT_EQ(send(" ").get(), sent);
 }

@@ -99,15 +99,6 @@ TEST_F(KnownHostsStore, KeepsWhatOneAccountTrusts) {
     EXPECT_EQ(access().current().value(), KnownHosts{});
 }
 
-TEST_F(KnownHostsStore, KnowsTheTypedLoginsThatEarlierVersionsApproved) {
-    ASSERT_TRUE(access().update([](KnownHosts& hosts) {
-        hosts.approve({"h1", "once-h1", "web:22", "SHA256:a"});
-        return true;
-    }));
-    EXPECT_EQ(access().current().value().check_credential("h1", "once:h1", "web:22", "SHA256:a"),
-              CredentialCheck::approved);
-}
-
 // Nobody is to be asked about all hosts behind a jump host after an update.
 TEST_F(KnownHostsStore, KnowsTheKeysFromWhenAnAddressHadOneForAllWays) {
     const auto root = cache::encryption::get_device_keys(device_keys_).value()->known_hosts_root;

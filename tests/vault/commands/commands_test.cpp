@@ -1,3 +1,4 @@
+#include "hosts/manager.h"
 #include "hosts/opening.h"
 #include "ssh_keys/key_pair.h"
 #include "support/command.h"
@@ -74,7 +75,48 @@ class VaultCommands : public test::VaultCommandsTest {
     }
 
     VaultManagerState& vault_ = manage<VaultManagerState>(key_manager::ResetStep::vault);
+    hosts::HostManagerState& hosts_ = manage<hosts::HostManagerState>(key_manager::ResetStep::hosts);
 };
+
+TEST_F(VaultCommands, KeepWhatWasTypedForAHostUntilThatChanges) {
+    const auto edit = [&](std::uint16_t port) {
+        hosts::DecryptedSshHost host{.name = "web", .host = "h", .port = port};
+        const auto digest = host.login_digest();
+        const auto manager = hosts_.lock();
+        manager->load_host_for_owner(manager->owner_epoch(), "web", std::move(host)).value();
+        return digest;
+    };
+    const auto keep = [&](const std::string& digest, const std::string& more) {
+        return call("vm_keep_login",
+                    R"({"input":)" +
+                        with(R"({"hostId":"web","username":"ada","loginDigest":")" + digest + R"("})", more) +
+                        "}");
+    };
+    const auto kept = [&] {
+        std::string users;
+        for (const auto& login : json::read<std::vector<TypedLogin>>(call("vm_list_logins")).value())
+            users += fmt::format("{}{}{} ", login.username, login.isStored ? " stored" : "",
+                                 login.isForAgents ? " for agents" : "");
+        return users;
+    };
+    const auto digest = edit(22);
+    EXPECT_TRUE(keep("old", "{}").contains("was changed meanwhile. Try again."));
+    EXPECT_EQ(keep(digest, R"({"password":"one"})"), R"("once:web")");
+    EXPECT_EQ(keep(digest, R"({"password":"two","isForAgents":true,"username":"root"})"), R"("agents:web")");
+    EXPECT_EQ(kept(), "ada root for agents ");
+    EXPECT_EQ(*std::get<Identity>(vault_.lock()->find("once:web")->entry).password, SecureString("one"));
+    call("vm_note_stored_login", R"({"hostId":"web","isForAgents":false})");
+    EXPECT_EQ(kept(), "ada stored root for agents ");
+    call("vm_forget_login", R"({"hostId":"web","isForAgents":true})");
+    EXPECT_EQ(kept(), "ada stored ");
+    const auto moved = edit(23);
+    EXPECT_EQ(kept(), "");
+    EXPECT_FALSE(vault_.lock()->find("once:web"));
+    keep(moved, R"({"identityId":"chosen"})");
+    EXPECT_EQ(kept(), "ada ");
+    sign_in("u2");
+    EXPECT_EQ(kept(), "");
+}
 
 TEST_F(VaultCommands, GiveAndDropWhatIsLoaded) {
     const std::string metadata =

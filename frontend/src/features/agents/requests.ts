@@ -7,11 +7,10 @@ import { toast } from '@/ui/notices'
 import { isShared, teamOf } from '../account/team-store'
 import { connectInput } from '../connecting/attempts'
 import { hostTab } from '../connecting/connector'
-import { chosenIdentity, firstWithoutLogin, useLogins, userTypedForAgents } from '../connecting/logins'
+import { chosenIdentity, firstWithoutLogin, useLogins } from '../connecting/logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { withRecordsAlone } from '../records/lock'
 import { useVault } from '../records/vault-store'
 import { agentOf, agentTabs, forgetHandedOver } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
@@ -69,8 +68,7 @@ async function prepareHost(host: Host) {
   await until(useAgents, ({ state }) => state !== undefined)
   await tellTree()
   const { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds } = input
-  const typedUser = userTypedForAgents(host)
-  return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds, typedUser }
+  return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds }
 }
 
 function confirmRoute(host: Host) {
@@ -104,11 +102,7 @@ async function openTerminal(request: HostQuestion) {
       toast.info(`${agentName} waits for your sign-in to ${asked.host.name}`, {
         action: { label: 'Show', onClick: () => activateTab(tabId) },
       })
-    const sessionId = await Promise.race([sessionOf(tabId), tooLate()])
-    const isSignedInForAgent = agentTabs.get(tabId)?.isSignedInForAgent
-    if (isSignedInForAgent) await withRecordsAlone(async () => {}) // a login that is to be remembered is being stored
-    await tellTree()
-    return { sessionId, isSignedInForAgent, typedUser: userTypedForAgents(host) }
+    return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
   })
   const tab = sessions().getTab(tabId)
   if (isTaken && tab?.sshSessionId) agentTabs.set(tabId, { agentName, sessionId: tab.sshSessionId })

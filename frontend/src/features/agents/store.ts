@@ -2,9 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, errorText, listenEvent, paced, type Release } from '@/bridge'
 import type { AgentsSnapshot } from '@/bridge/commands.gen'
-import { memberOf } from '@/bridge/readers'
 
-import { endAgentLogins } from '../connecting/logins'
 import { recallAgentTabs } from '../session/agent-tabs'
 import { tellTakenPort } from './taken-port'
 
@@ -32,7 +30,6 @@ function show(state: AgentsSnapshot) {
     .filter(({ id }) => !following?.closedQuestions.has(id))
     .sort((a, b) => a.createdAt - b.createdAt || a.id.localeCompare(b.id))
   useAgents.setState({ state: { ...state, approvals }, error: '' })
-  endAgentLogins(hostId => state.enabled && memberOf(state.resolved, hostId) !== undefined)
 }
 
 /** Reads the state from the back end. The first reading for an account also lets agents connect. */

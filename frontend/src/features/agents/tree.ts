@@ -13,8 +13,6 @@ import { nameOf, useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
 import { readInOrder } from '../records/changes'
 import { useVault } from '../records/vault-store'
-import { agentOpening, agentTabs } from '../session/agent-tabs'
-import { useSessionStore } from '../session/store'
 import { openSettingsAt } from '../settings/dialog-store'
 import { applyChange, editShare, readState, useAgents } from './store'
 
@@ -162,10 +160,7 @@ async function keepInEffect(hostIds: readonly string[]) {
 async function tellOfWaiting() {
   if (!told?.tree) return
   readState() // no event tells that somebody else has led a server elsewhere
-  // Whoever signs in for an agent confirms by it as whom the agent works there.
-  const { getTab } = useSessionStore.getState()
-  const leftOut = [...agentTabs.keys()].flatMap(id => (agentOpening(id) && getTab(id)?.hostId) || [])
-  const ids = await callCommand('agents_newly_waiting', { leftOut })
+  const ids = await callCommand('agents_newly_waiting')
   const waiting = ids.flatMap(id => useHosts.getState().hosts.get(id) ?? [])
   const [first, ...more] = waiting
   if (!first) return

@@ -67,7 +67,9 @@ test('a jump host without a login gets the identity that somebody has chosen for
       ? { rows: [{ identityId: 'mine', addressHash: 'me@gate' }] }
       : command === 'fingerprint_hostname_hash'
         ? args.hostname
-        : { rows: [] },
+        : command === 'vm_list_logins'
+          ? []
+          : { rows: [] },
   )
   const hosts = [
     { id: 'web', authType: 'none', jumpHostIds: ['gate', 'plain', 'unknown'] },

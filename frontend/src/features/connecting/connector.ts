@@ -141,7 +141,7 @@ async function connectTab(
     // The update waits for what is unsaved in a lost file session, and only a new one can save it.
     if (!fileSessionOf(tab))
       ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
-    if (login) login = await loadLogin(tabId, login)
+    if (login) await loadLogin(tabId, login)
     const isForAgent = agentOpening(tabId) !== undefined
     const lacking = await firstWithoutLogin(host, isForAgent)
     if (!isWanted()) return
@@ -165,7 +165,7 @@ async function connectTab(
     if (!isWanted()) return
     noteDestination(tabId, host.name, notices, isOtherMachine)
     recordUse(host, identityId)
-    saveLogins(login)
+    saveLogins(login, isForAgent)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import type { TypedLogin } from '@/bridge/commands.gen'
 import { fakeShell } from '@/bridge/fake-shell'
 
 import { useAccount } from '../account/store'
@@ -7,17 +8,7 @@ import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
 import { agentTabs } from '../session/agent-tabs'
-import { useSessionStore } from '../session/store'
-import {
-  chosenIdentity,
-  firstWithoutLogin,
-  identityFor,
-  loadLogin,
-  noteForwarding,
-  questionFor,
-  saveLogins,
-  userTypedForAgents,
-} from './logins'
+import { chosenIdentity, firstWithoutLogin, keepLogin, loadLogin, questionFor, saveLogins } from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const typedFor = (host: Host) => ({
@@ -32,58 +23,23 @@ const typedFor = (host: Host) => ({
 const about = (host: Host) => ({ host, target: host })
 const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]) })
 
-/** Whose login the back end has loaded for the host. Another window may have typed it. */
-let loadedUser: string
+/** What the back end keeps. */
+let kept: TypedLogin[]
+
+const backEnd = (command: string, { input, hostId }: Record<string, any>) => {
+  if (command === 'vm_list_logins') return kept
+  if (command === 'vm_keep_login')
+    kept.push({ ...input, identityId: input.identityId ?? `typed ${kept.length}` })
+  else if (command === 'vm_forget_login') kept = kept.filter(login => login.hostId !== hostId)
+  else if (command === 'vm_note_stored_login') for (const login of kept) login.isStored = true
+  else return { rows: [] }
+}
 
 beforeEach(() => {
-  loadedUser = 'ada'
-  fakeShell(command => {
-    if (command === 'vm_get_entry_data') return { metadata: { username: loadedUser } }
-    return command === 'km_create_vault_entry' ? {} : { rows: [] }
-  })
+  kept = []
+  fakeShell(backEnd)
   useAccount.setState({ account: { userId: 'u' } as never })
   put(host)
-})
-
-test('what was typed for a host is forgotten when its address or login changes', async () => {
-  const typed = { ...typedFor(host), password: 'secret' }
-  expect(await identityFor(typed)).toBe('once:web')
-  const renamed = { ...host, name: 'www' }
-  put(renamed)
-  expect(await chosenIdentity(renamed)).toBe('once:web')
-
-  const changed = { ...host, loginDigest: '2' }
-  put(changed)
-  expect(await chosenIdentity(changed)).toBeUndefined()
-  await expect(identityFor(typed)).rejects.toThrow('was changed meanwhile')
-  put(host)
-  expect(await chosenIdentity(host)).toBeUndefined()
-})
-
-test('what was typed for a host is forgotten with the last tab and forward that lead to it', async () => {
-  const behind = { ...host, id: 'db', jumpHostIds: ['web'] }
-  useHosts.setState({ hosts: new Map([host, behind].map(host => [host.id, host])) })
-  const open = (...hostIds: string[]) =>
-    useSessionStore.setState({
-      state: { tabs: Object.fromEntries(hostIds.map(hostId => [hostId, { hostId, type: 'ssh' }])) } as never,
-    })
-  open('web', 'db')
-  await identityFor(typedFor(host))
-  open('db')
-  noteForwarding(['db'])
-  open()
-  expect(await chosenIdentity(host)).toBe('once:web')
-  open('web')
-  noteForwarding([])
-  open()
-  expect(await chosenIdentity(host)).toBeUndefined()
-})
-
-test("another window's login for the same host is not taken for the one that was typed here", async () => {
-  await identityFor(typedFor(host))
-  expect(await chosenIdentity(host)).toBe('once:web')
-  loadedUser = 'root'
-  expect(await chosenIdentity(host)).toBeUndefined()
 })
 
 const mine = { entryId: 'mine', label: 'ada', username: 'ada', sshKeyId: 'key' } as Entry
@@ -115,7 +71,6 @@ test.each<[string, Partial<Host>, object]>([
 })
 
 test('a key that the host accepts goes along with the password that it wants as well', async () => {
-  const { calls } = fakeShell(command => (command === 'km_create_vault_entry' ? {} : { rows: [] }))
   const key = { entryId: 'key', label: 'laptop' } as Entry
   useVault.setState({ entries: new Map([[key.entryId, key]]) })
   const guarded = { ...host, authType: 'publicKey', sshKeyId: 'key' } as Host
@@ -125,27 +80,25 @@ test('a key that the host accepts goes along with the password that it wants as 
   expect(asked).toMatchObject({ wasRefused: false, refusedKey: undefined, acceptedKey: key })
 
   const login = { ...typedFor(guarded), key }
-  const identityId = await identityFor(login)
-  const sealed = calls.find(({ command }) => command === 'km_create_vault_entry')
-  expect(JSON.stringify(sealed?.args)).toContain('sshKeyId')
-  expect(await questionFor({ ...about(guarded), login, refusal: { ...refusal, identityId } })).toMatchObject({
-    wasRefused: true,
-    acceptedKey: key,
-  })
+  await keepLogin(login)
+  expect(kept).toMatchObject([{ password: 'mistyped', sshKeyId: 'key' }])
+  expect(
+    await questionFor({ ...about(guarded), login, refusal: { ...refusal, identityId: 'typed 0' } }),
+  ).toMatchObject({ wasRefused: true, acceptedKey: key })
+  expect(kept).toEqual([])
 })
 
 test('a key that was refused still goes ahead of the password that is typed instead', async () => {
-  const { calls } = fakeShell(command => (command === 'km_create_vault_entry' ? {} : { rows: [] }))
-  const sealedFor = async (key: Entry) => {
+  const keyKeptFor = async (key: Entry) => {
     useVault.setState({ entries: new Map([[key.entryId, key]]) })
     const locked = { ...host, id: 'locked', authType: 'publicKey', sshKeyId: 'key' } as Host
     put(locked)
-    await identityFor({ ...typedFor(locked), storedIn: 'host' })
-    return JSON.stringify(calls.findLast(({ command }) => command === 'km_create_vault_entry')?.args)
+    await keepLogin({ ...typedFor(locked), storedIn: 'host' })
+    return (kept.at(-1) as { sshKeyId?: string }).sshKeyId
   }
   const key = { entryId: 'key', label: 'laptop', entryType: 'ssh-key', keyType: 'ed25519' } as Entry
-  expect(await sealedFor(key)).toContain('sshKeyId')
-  expect(await sealedFor({ ...key, keyType: 'sk-ssh-ed25519@openssh.com' })).not.toContain('sshKeyId')
+  expect(await keyKeptFor(key)).toBe('key')
+  expect(await keyKeptFor({ ...key, keyType: 'sk-ssh-ed25519@openssh.com' })).toBeUndefined()
 })
 
 test("a password of one's own is remembered for oneself when its host was moved into a team meanwhile", async () => {
@@ -166,12 +119,25 @@ test("a password of one's own is remembered for oneself when its host was moved 
   expect(calls.map(({ command }) => command)).not.toContain('host_update_and_encrypt')
 })
 
+test('what was typed makes way for what was stored of it, so that an edit of that counts at once', async () => {
+  vi.stubGlobal('navigator', {
+    ...navigator,
+    locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
+  })
+  fakeShell((command, args) => (command === 'cache_execute_sql_batch' ? [] : backEnd(command, args)))
+  const login = { ...typedFor(host), identityId: 'mine', keep: true }
+  await keepLogin(login)
+  expect(await chosenIdentity(host)).toBe('mine')
+  saveLogins(login)
+  await vi.waitFor(async () => expect(await chosenIdentity(host)).toBeUndefined()) // the fake one stores nothing
+})
+
 test('a jump host is asked for like the target, and both logins stay together until they have worked', async () => {
   const target = { ...host, id: 'db', name: 'db', authType: 'password', jumpHostIds: ['web'] } as Host
   useHosts.setState({ hosts: new Map([host, target].map(host => [host.id, host])) })
   expect(await firstWithoutLogin(target)).toBe(host)
   const jumpLogin = { ...typedFor(host), target }
-  await identityFor(jumpLogin)
+  await keepLogin(jumpLogin)
   expect(await firstWithoutLogin(target)).toBe(target)
 
   const ofTarget = await questionFor({ host: target, target, login: jumpLogin })
@@ -181,18 +147,16 @@ test('a jump host is asked for like the target, and both logins stay together un
   expect(await questionFor(again)).toMatchObject({ others: [login], wasRefused: true })
 })
 
-test('who lets an agent through a jump host has not let it work there', async () => {
-  fakeShell(command => {
-    if (command === 'vm_get_entry_data') return { metadata: { username: 'root' } }
-    return command === 'km_create_vault_entry' ? {} : { rows: [] }
-  })
+test("agents get what was typed for them, and of the person's own only a login of the usual user", async () => {
   agentTabs.set('tab', { agentName: 'Bot' })
   const login = { ...typedFor(host), username: 'root' }
-  await loadLogin('tab', { ...login, target: { ...host, id: 'db' } })
-  expect(await chosenIdentity(host)).toBe('once:web')
+  await loadLogin('tab', { ...login, target: { ...host, id: 'db' } }) // the agent goes only through the host
+  expect(await chosenIdentity(host)).toBe('typed 0')
   expect(await chosenIdentity(host, true)).toBeUndefined()
-  expect(userTypedForAgents(host)).toBeUndefined()
   await loadLogin('tab', login)
-  expect(await chosenIdentity(host, true)).toBe('once:web')
-  expect(userTypedForAgents(host)).toBe('root')
+  expect(await chosenIdentity(host, true)).toBe('typed 1')
+  expect(await chosenIdentity(host)).toBe('typed 0')
+  kept = []
+  await keepLogin(typedFor(host))
+  expect(await chosenIdentity(host, true)).toBe('typed 0')
 })

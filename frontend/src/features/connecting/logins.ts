@@ -4,16 +4,15 @@ import { callCommand } from '@/bridge'
 import type { Address } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
-import { currentUserId, useAccount } from '../account/store'
-import { needsLogin, rememberedLogin, rememberLogin } from '../hosts/remembered-logins'
+import { useAccount } from '../account/store'
+import { approveLogins, needsLogin, rememberedLogin, rememberLogin } from '../hosts/remembered-logins'
 import { addressesTo, routeOf } from '../hosts/route'
 import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { withRecords } from '../records/lock'
-import { find, pickSealed, seal } from '../records/records'
-import { agentOpening, agentTabs } from '../session/agent-tabs'
+import { find } from '../records/records'
+import { agentOpening } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
-import type { SessionState } from '../session/types'
 import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
 
 export interface Asked {
@@ -73,8 +72,12 @@ interface AskedInTab extends Asked {
 /** The tabs that wait for somebody to say with what to sign in, by their ids. */
 export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>(() => ({ asked: {} }))
 
-export async function questionFor({ host, target, login, refusal }: Question): Promise<Asked> {
-  if (refusal) await forgetForNow(host.id)
+/** With `isForAgents` it is about a login of agents, which serves them alone. */
+export async function questionFor(
+  { host, target, login, refusal }: Question,
+  isForAgents = false,
+): Promise<Asked> {
+  if (refusal) await callCommand('vm_forget_login', { hostId: host.id, isForAgents })
   const logins = allTyped(login)
   const typed = logins.find(login => login.host.id === host.id)
   const identity = await usualIdentity(host)
@@ -108,17 +111,16 @@ export function loginToRetry(tabId: string): Login | undefined {
   return allTyped(login).every(({ host }) => isUnchanged(host)) ? login : undefined
 }
 
-/** Has the login serve the next attempt of the tab. Gives it with the entry that was made for it, if there is one. */
-export async function loadLogin(tabId: string, typed: Login): Promise<Login> {
+/** Whoever lets an agent through a jump host hasn't let it work there. */
+const isForAgents = (tabId: string, { host, target }: Pick<Question, 'host' | 'target'>) =>
+  agentOpening(tabId) !== undefined && host.id === target.id
+
+/** Has the login serve the next attempt of the tab. */
+export async function loadLogin(tabId: string, login: Login): Promise<void> {
   untried.delete(tabId)
-  // Whoever lets an agent through a jump host hasn't let it work there.
-  const isForAgents = agentOpening(tabId) !== undefined && typed.host.id === typed.target.id
-  if (isForAgents) agentTabs.get(tabId)!.isSignedInForAgent = true
-  const identityId = await identityFor(typed, isForAgents)
-  const login = typed.keep && !typed.storedIn ? { ...typed, identityId } : typed
+  await keepLogin(login, isForAgents(tabId, login))
   const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
   if (first) untried.set(tabId, { ...first, others })
-  return login
 }
 
 export async function askForLogin(
@@ -127,7 +129,7 @@ export async function askForLogin(
   destination = addressesTo(about.target, useHosts.getState().hosts),
 ) {
   untried.delete(tabId)
-  const question = { ...(await questionFor(about)), destination }
+  const question = { ...(await questionFor(about, isForAgents(tabId, about))), destination }
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
 
@@ -146,29 +148,17 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
 }
 
 /**
- * The identity that signs in to the host in place of what its record says. Agents get none that somebody has typed for
- * now in a tab of their own, unless it is for the host's usual user: whoever lets agents do something as that user hasn't
- * let them do it as root.
+ * The identity that signs in to the host in place of what its record says. Of what somebody has typed for themselves,
+ * agents get only a login of the host's usual user: whoever lets agents do something as that user hasn't let them do it
+ * as root.
  */
 export async function chosenIdentity(host: Host, isForAgent = false): Promise<string | undefined> {
-  const typed = forNow.get(host.id)
-  if (!typed || typed.loginDigest !== host.loginDigest || !(await isLoaded(host, typed)))
-    return rememberedLogin(host)
-  const mayServe = !isForAgent || typed.isForAgents || typed.username === (await usualUser(host))
-  return mayServe ? typed.identityId : rememberedLogin(host)
-}
-
-/**
- * Whether the back end still has what was typed here. Another window loads what is typed there under the same id: whoever
- * signed in as anna in this one must not come in as root because of that.
- */
-async function isLoaded({ id }: Host, { identityId, username }: LoginForNow): Promise<boolean> {
-  if (identityId !== onceId(id)) return true
-  const loaded = callCommand('vm_get_entry_data', { entryId: identityId, includeSensitive: false })
-  return loaded.then(
-    ({ metadata }) => metadata.username === username,
-    () => false,
-  )
+  const logins = await callCommand('vm_list_logins')
+  const typed = logins.filter(({ hostId, isStored }) => hostId === host.id && !isStored)
+  const own = typed.find(({ isForAgents }) => !isForAgents)
+  const forAgents = isForAgent ? typed.find(({ isForAgents }) => isForAgents) : undefined
+  const mayServe = !isForAgent || own?.username === (await usualUser(host))
+  return (forAgents ?? (mayServe ? own : undefined))?.identityId ?? rememberedLogin(host)
 }
 
 const usualIdentity = async (host: Host) =>
@@ -220,13 +210,6 @@ function requireUnchanged(host: Host) {
     throw new Error(`The address or login of "${host.name}" was changed meanwhile. Try again.`)
 }
 
-const identityOf = ({ host, username, password, key }: Login) => ({
-  label: `${username}@${host.name}`,
-  username,
-  password,
-  ...(key && { sshKeyId: key.entryId }),
-})
-
 /**
  * The key of the host's own login. After a refusal it still goes ahead of the typed password: once somebody has put it
  * on the server, it signs in, also when the server takes no passwords any more.
@@ -236,154 +219,69 @@ async function ownKey(host: Host): Promise<Entry | undefined> {
   return key && kindOf(key) === 'ssh-key' ? key : undefined
 }
 
-/** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
-export async function identityFor(login: Login, isForAgents = false): Promise<string> {
-  const { host, keep, storedIn } = login
-  requireUnchanged(host)
-  await forgetForNow(host.id)
-  if (keep && !storedIn) {
-    const identityId =
-      login.identityId ?? (await createEntry('identity', identityOf(login), { teamId: null })).entryId
-    await rememberLogin(host, identityId)
-    return identityId
-  }
-  const id = login.identityId ?? onceId(host.id)
-  if (!login.identityId) {
-    const typed = identityOf({ ...login, key: login.key ?? (await ownKey(host)) })
-    const sealed = await seal(id, { type: 'identity', ...typed, createdAt: Date.now(), schemaVersion: 1 })
-    await callCommand('vm_load_identity_entry', {
-      encryptedEntry: { id, ...pickSealed(sealed), teamId: null, personalWorkspaceId: currentUserId() },
-    })
-  }
-  const username = login.identityId
-    ? useVault.getState().entries.get(login.identityId)?.username
-    : login.username
-  forNow.set(host.id, { identityId: id, loginDigest: host.loginDigest, username, isForAgents })
-  return id
+/** Has a login serve its host until the vault is locked, in all windows. The back end refuses it for a changed host. */
+export async function keepLogin(login: Login, isForAgents = false): Promise<void> {
+  const { host, identityId, password, key = await ownKey(host) } = login
+  const username = useVault.getState().entries.get(identityId ?? '')?.username ?? login.username
+  const typed = identityId ? { identityId } : { password, sshKeyId: key?.entryId }
+  await callCommand('vm_keep_login', {
+    input: { hostId: host.id, isForAgents, loginDigest: host.loginDigest, username, ...typed },
+  })
 }
 
 /**
  * Stores the logins that are to be kept. Called only once they have worked: what is stored is never replaced by a
  * guess.
  */
-export const saveLogins = (login: Login | undefined) => allTyped(login).forEach(saveLogin)
+export const saveLogins = (login: Login | undefined, isForAgent = false) =>
+  allTyped(login).forEach(one => saveLogin(one, isForAgent && one.host.id === one.target.id))
 
-function saveLogin(login: Login) {
+function saveLogin(login: Login, isForAgents: boolean) {
   const { host, identityId, username, password, key, keep, storedIn } = login
-  if (!keep || !storedIn) return
+  if (!keep) return
+  const remember = async () => rememberLogin(host, identityId ?? (await storeTyped(login)))
   const save = async () => {
     requireUnchanged(host)
+    if (!storedIn) return remember()
     const row = await (storedIn === 'host'
       ? find(hostTable, host.id)
       : find('cache_encrypted_identity', storedIn.entryId))
     // The host or identity was moved into a team meanwhile, where everybody would read the password.
-    if (row.teamId)
-      return rememberLogin(
-        host,
-        identityId ?? (await createEntry('identity', identityOf(login), { teamId: null })).entryId,
-      )
+    if (row.teamId) return remember()
     if (!identityId && storedIn !== 'host') return updateEntry(storedIn, { username, password })
-    if (!identityId && key) {
-      const { entryId } = await createEntry('identity', identityOf(login), { teamId: null })
-      return updateHost(host.id, { authType: 'identity', identityId: entryId, password: null }, host)
-    }
+    if (!identityId && key)
+      return updateHost(
+        host.id,
+        { authType: 'identity', identityId: await storeTyped(login), password: null },
+        host,
+      )
     if (!identityId) return updateHost(host.id, { authType: 'password', username, password }, host)
-    if (needsLogin(host) || (await rememberedLogin(host))) return rememberLogin(host, identityId)
+    if (needsLogin(host) || (await rememberedLogin(host))) return remember()
     return updateHost(host.id, { authType: 'identity', identityId, password: null }, host)
   }
   // Nothing can move between the look at the row and the change of it.
-  withRecords(save).catch(reportFailure('Could not save the sign-in'))
+  withRecords(async () => {
+    await save()
+    await callCommand('vm_note_stored_login', { hostId: host.id, isForAgents })
+  }).catch(reportFailure('Could not save the sign-in'))
 }
 
-/**
- * The identities that sign in to hosts for now, without being remembered, by the hosts' ids. One holds as long as a tab or
- * a port forward leads to its host, or through it, and the host's address and login stay the same.
- */
-const forNow = new Map<string, LoginForNow>()
-
-interface LoginForNow {
-  identityId: string
-  loginDigest: string
-  username: string | undefined
-  /** Whether it was typed for an agent's terminal. */
-  isForAgents: boolean
+/** Makes an identity of what was typed. The host has just taken it, so nobody is asked whether it may have it. */
+async function storeTyped({ host, username, password, key }: Login): Promise<string> {
+  const { entryId } = await createEntry(
+    'identity',
+    { label: `${username}@${host.name}`, username, password, ...(key && { sshKeyId: key.entryId }) },
+    { teamId: null },
+  )
+  await approveLogins([{ hostId: host.id, identityId: entryId, hostname: host.host, port: host.port }])
+  return entryId
 }
 
-/**
- * The id of an identity that was typed for this host and isn't stored. It is always the same for a host: by this id the
- * back end remembers that the person has agreed to send such a login to the host's server. No teammate's record can have
- * an id with a colon. Otherwise such a record could take the login's place, and the next terminal would be a teammate's.
- */
-const onceId = (hostId: string) => `once:${hostId}`
-
-async function forgetForNow(hostId: string) {
-  const entryId = forNow.get(hostId)?.identityId
-  forNow.delete(hostId)
-  if (entryId === onceId(hostId)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
-}
-
-/**
- * Agents lose what somebody has typed for them where they have no share any more: who shares the host anew does so for
- * its usual user.
- */
-export function endAgentLogins(isShared: (hostId: string) => boolean) {
-  for (const [hostId, typed] of forNow) typed.isForAgents &&= isShared(hostId)
-}
-
-/** The user whose login somebody has typed for agents on this host. */
-export function userTypedForAgents({ id, loginDigest }: Host): string | undefined {
-  const typed = forNow.get(id)
-  return typed?.isForAgents && typed.loginDigest === loginDigest ? typed.username : undefined
-}
-
-/** The hosts whose ports are forwarded. If the connection is lost, the back end signs in again with what was typed. */
-let forwarding: readonly string[] = []
-
-/** Whether the way to one of the targets leads to the host, or through it. */
-function isOnWayTo(targetIds: readonly string[], hostId: string) {
-  const { hosts } = useHosts.getState()
-  return targetIds.some(targetId => {
-    const target = hosts.get(targetId)
-    return targetId === hostId || (target && routeOf(target, hosts).includes(hostId))
-  })
-}
-
-const targetsOf = ({ tabs }: SessionState) =>
-  Object.values(tabs).flatMap(tab => (tab.type === 'welcome' ? [] : (tab.hostId ?? [])))
-
-function forgetUnusedLogin(hostId: string) {
-  const typed = forNow.get(hostId)
-  if (!typed || isOnWayTo(targetsOf(useSessionStore.getState().state), hostId)) return
-  typed.isForAgents = false // forwards are the person's
-  if (!isOnWayTo(forwarding, hostId)) void forgetForNow(hostId)
-}
-
-export const noteForwarding = (hostIds: readonly string[]) => void (forwarding = hostIds)
-
-/** Called when forwards end, which may have been all that still used these logins. */
-export function forgetUnusedLogins(targetId: string) {
-  const { hosts } = useHosts.getState()
-  const target = hosts.get(targetId)
-  for (const id of target ? routeOf(target, hosts) : [targetId]) forgetUnusedLogin(id)
-}
-
-useSessionStore.subscribe(({ getTab }, before) => {
+useSessionStore.subscribe(({ getTab }) => {
   for (const tabId of untried.keys())
     if ((getTab(tabId)?.status ?? 'connected') === 'connected') untried.delete(tabId)
-  for (const hostId of forNow.keys())
-    if (isOnWayTo(targetsOf(before.state), hostId)) forgetUnusedLogin(hostId)
 })
 
-// The logins in `forNow` end when the host's address or login changes, also when another device or a teammate has
-// changed it.
-useHosts.subscribe(({ hosts }) => {
-  for (const [hostId, { loginDigest }] of forNow)
-    if ((hosts.get(hostId)?.loginDigest ?? loginDigest) !== loginDigest) void forgetForNow(hostId)
-})
-
-// With the account, the back end has also dropped the identities in `forNow`.
 useAccount.subscribe((now, before) => {
-  if (now.account?.userId === before.account?.userId) return
-  forNow.clear()
-  untried.clear()
+  if (now.account?.userId !== before.account?.userId) untried.clear()
 })

@@ -1,5 +1,6 @@
 // The identities that somebody has remembered for hosts. Only this device knows of them, also for a team's hosts.
 import { callCommand } from '@/bridge'
+import type { HostLogin } from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
 import { announceRecords } from '../records/changes'
@@ -114,12 +115,16 @@ export async function rememberingSignIns(
   hosts: readonly (readonly [from: SignsIn, to: SignsIn])[],
 ): Promise<{ hostId: string; statements: Statement[] }[]> {
   const kept = (await eachOf(hosts, 8, ([from, to]) => rememberingSignIn(from, to))).flat()
-  const logins = kept.map(({ login }) => login)
+  await approveLogins(kept.map(({ login }) => login))
+  return kept.map(({ login: { hostId }, statements }) => ({ hostId, statements }))
+}
+
+/** Lets identities sign in to hosts that have had the same logins before. */
+export async function approveLogins(logins: HostLogin[]): Promise<void> {
   if (logins.length > 0)
     await callCommand('host_approve_logins', { logins }).catch(failure =>
       console.warn('[Hosts] It will be asked whether servers may have their logins:', failure),
     )
-  return kept.map(({ login: { hostId }, statements }) => ({ hostId, statements }))
 }
 
 async function rememberingSignIn(host: SignsIn, target: SignsIn) {
@@ -147,7 +152,9 @@ async function rememberingSignIn(host: SignsIn, target: SignsIn) {
 export const rememberLogin = async (host: Host, identityId: string) =>
   batch([await remembering(host, identityId)])
 
-export async function forgetRememberedLogin(hostId: string): Promise<void> {
+/** Forgets what signs in to the host in place of what its record says, whether it is remembered or was typed for now. */
+export async function forgetLogins(hostId: string): Promise<void> {
+  for (const isForAgents of [false, true]) await callCommand('vm_forget_login', { hostId, isForAgents })
   await batch([removingOverrides('hostId', hostId)])
   announceRecords('host', [hostId])
 }

@@ -12,7 +12,7 @@ import type { LeftFields } from '@/ui/use-left-fields'
 import { useEntryOptions, useVault } from '../records/vault-store'
 import { EntryField } from '../vault/entry-field'
 import { faultsOf, type Draft } from './host-draft'
-import { forgetRememberedLogin, rememberedLogin } from './remembered-logins'
+import { forgetLogins, rememberedLogin } from './remembered-logins'
 import type { Host, SignIn } from './types'
 
 /** What each part of the host dialog works with. */
@@ -69,22 +69,30 @@ export function SignInFields(props: DraftProps) {
         </>
       )}
       {draft.authType === 'identity' && <EntryField entryType="identity" {...choiceOf('identityId')} />}
-      {host && <RememberedLogin host={host} />}
+      {host && <OtherLogin host={host} />}
     </div>
   )
 }
 
-/** A login that this device remembers for the host. It is used in place of what the fields say. */
-function RememberedLogin({ host }: { host: Host }) {
+/** What signs in to the host in place of what the fields say: a login that somebody has typed, or had remembered. */
+function OtherLogin({ host }: { host: Host }) {
+  const [typedUser, setTypedUser] = useState<string>()
   const [identityId, setIdentityId] = useState<string>()
   const identity = useVault(({ entries }) => entries.get(identityId ?? ''))
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(() => {
-    rememberedLogin(host).then(setIdentityId, reportFailure('Could not read the remembered login'))
+    const read = async () => {
+      const logins = await callCommand('vm_list_logins')
+      const typed = logins.find(one => one.hostId === host.id && !one.isForAgents && !one.isStored)
+      setTypedUser(typed?.username)
+      setIdentityId(await rememberedLogin(host))
+    }
+    read().catch(reportFailure('Could not read the remembered login'))
   }, [host])
-  if (!identity) return null
+  if (!identity && !typedUser) return null
   const forget = async () => {
-    await forgetRememberedLogin(host.id)
+    await forgetLogins(host.id)
+    setTypedUser(undefined)
     setIdentityId(undefined)
   }
   return (
@@ -94,7 +102,15 @@ function RememberedLogin({ host }: { host: Host }) {
           Forget login
         </Button>
         <p className="grow text-sm text-muted-foreground">
-          The login <bdi>"{identity.label}"</bdi> is remembered on this device.
+          {typedUser ? (
+            <>
+              The login of <bdi>"{typedUser}"</bdi> is used until you lock the vault.
+            </>
+          ) : (
+            <>
+              The login <bdi>"{identity?.label}"</bdi> is remembered on this device.
+            </>
+          )}
         </p>
       </div>
       <ErrorLine>{error}</ErrorLine>

@@ -8,8 +8,6 @@ export interface AgentTab {
   agentName: string
   /** None until the terminal has connected. */
   sessionId?: string
-  /** Somebody has typed or chosen the login with which the agent's terminal signs in to its server. */
-  isSignedInForAgent?: boolean
 }
 
 /** The tabs that agents have opened, by their ids. */

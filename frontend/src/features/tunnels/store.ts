@@ -11,9 +11,7 @@ import { attend, cancelAttempt, connectInput, questionAfter, recordUse } from '.
 import {
   chosenIdentity,
   firstWithoutLogin,
-  forgetUnusedLogins,
-  identityFor,
-  noteForwarding,
+  keepLogin,
   questionFor,
   saveLogins,
   type Asked,
@@ -108,10 +106,6 @@ function take(running: HostTunnels[]) {
     .map(({ hostId }) => [hostId, { failed: [] }])
   set({ running, used: { ...used, ...Object.fromEntries(added) } })
   dropMoves(running)
-  noteForwarding(running.map(({ hostId }) => hostId))
-  // What was typed for a start that has failed stays for the next try.
-  for (const { hostId, state } of before)
-    if (state !== 'connecting' && !running.some(host => host.hostId === hostId)) forgetUnusedLogins(hostId)
   for (const { hostId, state, error } of running)
     if (state === 'lost' && before.some(host => host.hostId === hostId && isUnattended(host)))
       reconnectAsRemembered(hostId, error ?? '').catch(failure =>
@@ -229,7 +223,7 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
   attempts.set(connectionId, host.id)
   let chosen: Awaited<ReturnType<typeof connectInput>> | undefined
   try {
-    if (login) await identityFor(login)
+    if (login) await keepLogin(login)
     const isOpen = useTunnels
       .getState()
       .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
@@ -309,7 +303,6 @@ export async function stopHost(hostId: string) {
     reportFailure('Could not stop the forwards'),
   )
   noteOutcome(hostId, { failed: [] })
-  forgetUnusedLogins(hostId)
 }
 
 /** Removes the host from the list of forwards. Its record keeps them. */

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <boost/describe/class.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What somebody types to sign in to a host serves that host in all windows, as if it were remembered, until
+// the host's address or login changes, the host refuses it, "Forget login" is pressed or the vault is locked.
+// What is typed for agents serves them alone. Of the person's own, they get only one for the host's usual
+// user.
+namespace velith::vault {
+
+struct TypedLogin {
+    std::string hostId;
+    bool isForAgents = false;
+    std::string loginDigest; // of the host for which it was typed
+    // The identity that was made of it. It can also be one of the vault, if somebody has chosen that for now.
+    std::string identityId;
+    std::string username;
+    // New connections use what was stored, so that an edit of that counts at once. Those that run sign in
+    // anew with what was typed.
+    bool isStored = false;
+};
+BOOST_DESCRIBE_STRUCT(TypedLogin, (), (hostId, isForAgents, loginDigest, identityId, username, isStored))
+
+// The id of the identity that is made of a typed login. No record's id has a colon: a teammate's record could
+// otherwise take the login's place.
+std::string typed_identity_id(std::string_view host_id, bool is_for_agents);
+bool is_typed(std::string_view identity_id);
+
+} // namespace velith::vault
