@@ -43,11 +43,14 @@ test('the desktop knows what is unsaved for as long as it is', async () => {
 
   press('alt+1')
   await there.hasKeys()
+  // Neither the file can be written nor another one take its place.
   chmodSync(`${there.folder}/notes.txt`, 0o444)
+  chmodSync(there.folder, 0o555)
   await onRow(window, there, 'notes.txt', 'Return')
   const { save } = await editor.started()
   save('mine')
   await window.sees('Your save of notes.txt is not on the server')
+  chmodSync(there.folder, 0o755)
   const both = [await desktop.next(), await desktop.next()]
   assert.deepEqual(both.sort(), [wants('hosts and notes.txt'), 'Uninhibit (1,)'])
 

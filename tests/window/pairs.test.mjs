@@ -22,6 +22,7 @@ test("quitting leaves neither the copy of root's file in another program nor a s
   press('F9')
   await focusIsOn(window, 'Password')
   enter('secret')
+  await window.click('button', 'Trust and connect')
   await window.appears('[aria-label=Elevated]')
   await there.hasKeys()
   press('Home', 'Return')
