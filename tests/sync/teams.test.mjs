@@ -311,7 +311,7 @@ test('a device that saw a team before the links that the server dropped asks whe
 
   await b.restart()
   await catchUp(b)
-  assert.ok(b.chain.isStalePin(teamOn(b, teamId).refusal))
+  assert.ok(b.failureTexts.meansStalePin(teamOn(b, teamId).refusal))
   assert.deepEqual(namesOn(b), ['web'])
   cutOff(b)
   await act(b, 'trustAsNewDevice', teamId)
