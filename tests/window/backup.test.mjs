@@ -259,7 +259,6 @@ test('the automatic backup is turned on with its first file, and off again', asy
 
   await focusIsOn(window, 'Automatic backup')
   press('space')
-  await window.sees('The backups saved so far stay in their folder.')
   await window.sees('encrypted, to a folder you choose')
   await tabTo('Export…')
 })

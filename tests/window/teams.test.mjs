@@ -122,11 +122,11 @@ test("when a team's login is refused, one's own is remembered for oneself alone"
   await answer('New host', { Name: 'ours', Address: address, Password: 'theirs' }, 'Add host')
   await searchHost(window, 'ours')
   press('Return')
+  await window.click('button', 'Trust and connect')
   await window.sees('The host refused this sign-in.')
   await window.click('checkbox', 'Remember for this host')
   await window.type('Password', 'secret')
   await window.click('button', 'Connect')
-  await window.click('button', 'Trust and connect')
   await hasPrompt(window, 'ours')
 
   await pick(window, 'ours')
