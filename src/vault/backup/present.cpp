@@ -22,7 +22,8 @@ std::string_view view_of(const std::optional<SecureString>& secret) {
 
 Likeness likeness_of(const SshKey& key) {
     const auto secret = digest_of({view_of(key.private_key), key.key_handle.value_or("")});
-    return {secret, secret, {}};
+    const auto certificate = view_of(key.certificate);
+    return {secret, secret, certificate.empty() ? "" : digest_of({certificate}), {}};
 }
 
 Likeness likeness_of(const Identity& identity) {
@@ -34,7 +35,7 @@ Likeness likeness_of(const Identity& identity) {
 
 Likeness likeness_of(const hosts::DecryptedSshHost& host) {
     const auto machine = digest_of({host.host, std::to_string(host.port), host.username});
-    return {digest_of({host.name}) + machine, machine, host.jumpHostIds};
+    return {digest_of({host.name}) + machine, machine, {}, host.jumpHostIds};
 }
 
 Likeness likeness_of(const DecryptedVaultEntry& entry) {
@@ -57,16 +58,23 @@ const Likeness* find_in(const Likenesses& entries, const std::string& id) {
     return found == entries.end() ? nullptr : &found->second;
 }
 
+struct Whole {
+    std::string text;
+    std::string certificate;
+};
+
 // The likeness together with that of the named entries. Those that a backup lacks may be in the vault.
-std::string whole(const Likeness& likeness, const Likenesses& beside, const Likenesses& elsewhere = {}) {
-    std::string text = likeness.itself;
+Whole whole(const Likeness& likeness, const Likenesses& beside, const Likenesses& elsewhere = {}) {
+    Whole whole{likeness.itself, likeness.certificate};
     for (const auto& id : likeness.named) {
         const auto* named = find_in(beside, id);
         if (!named)
             named = find_in(elsewhere, id);
-        text += named ? named->as_named : id;
+        whole.text += named ? named->as_named : id;
+        if (named)
+            whole.certificate += named->certificate;
     }
-    return text;
+    return whole;
 }
 
 } // namespace
@@ -86,8 +94,11 @@ Present::Present(const std::vector<std::string>& ids, std::vector<PresentFolder>
             add(id, likeness_of(entry->entry), entry->scope);
         else if (const auto host = hosts.hosts().find(id); host != hosts.hosts().end())
             add(id, likeness_of(host->second), host->second.teamId);
-    for (const auto& id : own)
-        own_[whole(entries_.at(id), entries_)] = id;
+    for (const auto& id : own) {
+        const auto [text, certificate] = whole(entries_.at(id), entries_);
+        own_[text + certificate] = id;
+        own_.try_emplace(text, id);
+    }
 }
 
 std::unordered_map<std::string, std::string> Present::same_as_in(const BackupDocument& document) const {
@@ -100,11 +111,12 @@ std::unordered_map<std::string, std::string> Present::same_as_in(const BackupDoc
         if (entry.kind == kinds::host && has_id(entry.id))
             same[entry.id] = entry.id;
     for (const auto& [id, likeness] : likenesses) {
-        const auto text = whole(likeness, likenesses, entries_);
+        const auto [text, certificate] = whole(likeness, likenesses, entries_);
         const auto* present = find_in(entries_, id);
-        if (present && whole(*present, entries_) == text)
+        // Its certificate may have been renewed since.
+        if (present && whole(*present, entries_).text == text)
             same[id] = id;
-        else if (const auto own = own_.find(text); own != own_.end())
+        else if (const auto own = own_.find(text + certificate); own != own_.end())
             same.try_emplace(id, own->second);
     }
     return same;

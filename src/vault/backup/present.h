@@ -9,8 +9,9 @@
 
 // What the vault has already when a backup is imported. A record is still there if its id is. But on another
 // computer a restored backup has given all entries new ids, so the user's own also count if they are the
-// same: a key with the same private key, an identity with the same user, password and key, a host with the
-// same name, address, port, user and jump hosts, and a folder of the same name in the same place.
+// same: a key with the same private key (and certificate, if the one in the backup has any), an identity with
+// the same user, password and key, a host with the same name, address, port, user and jump hosts, and a
+// folder of the same name in the same place.
 namespace velith::vault::backup {
 
 struct PresentFolder {
@@ -24,6 +25,7 @@ BOOST_DESCRIBE_STRUCT(PresentFolder, (), (id, name, parentId))
 struct Likeness {
     std::string itself;
     std::string as_named;           // by this the entries that name it are compared
+    std::string certificate;        // of a key, empty if it has none
     std::vector<std::string> named; // the ids of a host's jump hosts, or of an identity's key
 };
 
@@ -48,7 +50,7 @@ class Present {
     std::unordered_set<std::string> ids_;
     std::vector<PresentFolder> folders_;
     Likenesses entries_;
-    // The ids of the user's own entries, by their whole likeness.
+    // The ids of the user's own entries, by their whole likeness with and without the key's certificate.
     std::unordered_map<std::string, std::string> own_;
 };
 

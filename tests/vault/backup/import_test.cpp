@@ -251,10 +251,10 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
 
 // On another computer, all entries have got new ids.
 TEST_F(Import, KnowsWhatAnEarlierImportHasBrought) {
-    const auto key = [](const std::string& secret) {
+    const auto key = [](const std::string& secret, const std::string& certificate = "") {
         return "{'type':'ssh-key','label':'k','keyType':'ed25519','publicKey':'','createdAt':1,'privateKey':"
                "'" +
-               secret + "'}";
+               secret + "','certificate':'" + certificate + "'}";
     };
     const auto host = [](const std::string& name, const std::string& more) {
         return "{'name':'" + name + "','host':'a','port':22,'username':'root','createdAt':1," + more + "}";
@@ -263,7 +263,7 @@ TEST_F(Import, KnowsWhatAnEarlierImportHasBrought) {
         .entries = {entry("host", "web",
                           host("web", "'authType':'identity','identityId':'i','jumpHostIds':['gate']")),
                     entry("identity", "i", identity_with + "null,'sshKeyId':'k'}"),
-                    entry("ssh-key", "k", key("1")),
+                    entry("ssh-key", "k", key("1", "old")),
                     entry("host", "gate", host("gate", "'authType':'publicKey','sshKeyId':'k'")),
                     entry("folder", "inner", "{'name':'Inner'}"), entry("folder", "lab", "{'name':'Lab'}")},
         .teams = {{"t1", "Ops"}}};
@@ -287,7 +287,9 @@ TEST_F(Import, KnowsWhatAnEarlierImportHasBrought) {
         {0, host("other", "'authType':'none','jumpHostIds':['gate']"), "host "},
         {1, identity_with + "'p','sshKeyId':'k'}", "identity "},
         {1, identity_with + "null}", "identity "},
-        {2, key("2"), "identity ssh-key "},
+        {2, key("2", "old"), "identity ssh-key "},
+        {2, key("1", "renewed"), "identity ssh-key "},
+        {2, key("1"), ""},
         {4, "{'name':'Other'}", "Other "},
     };
     for (const auto& [place, payload, lacking] : changes) {
@@ -340,6 +342,19 @@ TEST_F(Import, BringsAnIdentitysFormerPasswordOnlyToHostsThatComeBack) {
     const auto again = reseal(document, "u1", {"i", "second"}).value().entries;
     EXPECT_TRUE(again[0].isStillThere);
     EXPECT_EQ(payload_of(again[1]), json_text("{'authType':'identity','identityId':'second'}"));
+}
+
+TEST_F(Import, HasHostsThatComeBackUseTheKeyWhoseCertificateWasRenewed) {
+    const std::string login = "{'authType':'publicKey','sshKeyId':'k'}";
+    const BackupDocument document{
+        .entries = {entry("ssh-key", "k",
+                          "{'type':'ssh-key','label':'k','keyType':'ed25519','publicKey':'','createdAt':1,"
+                          "'privateKey':'1','certificate':'old'}"),
+                    entry("host", "h", login)}};
+    load("k", SshKey{.private_key = SecureString("1"), .certificate = SecureString("renewed")});
+    const auto entries = reseal(document, "u1", {"k"}).value().entries;
+    EXPECT_TRUE(entries[0].isStillThere);
+    EXPECT_EQ(payload_of(entries[1]), json_text(login));
 }
 
 TEST_F(Import, RefusesADocumentAsAWhole) {

@@ -2,7 +2,7 @@
 import { machineOf } from '../hosts/machine'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
-import type { Known } from './known'
+import { canReplace, type Known } from './known'
 import { jumpHostsOf, signInOf } from './dependencies'
 import { isEntry, nameOf, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
@@ -45,10 +45,10 @@ export class Existing {
    * A teammate can write any fingerprint into the record of a key. Taken for the key that has it, that record could have
    * a teammate's host sign in with somebody's own key.
    */
-  async #isSame(one: Entry, other: Entry): Promise<boolean> {
-    if (!(await this.known.hasSameSecret(one, other))) return false
-    const [key, otherKey] = [signInOf(one, this.known), signInOf(other, this.known)]
-    return key && otherKey ? this.known.hasSameSecret(key, otherKey) : key === otherKey
+  async #isSame(record: Entry, there: Entry): Promise<boolean> {
+    if (!(await canReplace(there, record))) return false
+    const [key, keyThere] = [signInOf(record, this.known), signInOf(there, this.known)]
+    return key && keyThere ? canReplace(keyThere, key) : key === keyThere
   }
 
   /**

@@ -1,5 +1,6 @@
 // What a plan is made from: the records as this window holds them, and what only the database or the back end tells.
 import { callCommand } from '@/bridge'
+import type { EntryData } from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
 import { useTeamStore } from '../account/team-store'
@@ -31,8 +32,6 @@ export interface Known {
   recipients: ReadonlyMap<string, readonly Recipient[]>
   /** The teams whose keys are loaded. */
   openTeams: ReadonlySet<string>
-  /** Whether the entries themselves hold the same password or private key. */
-  hasSameSecret(one: Entry, other: Entry): Promise<boolean>
 }
 
 export async function readKnown(): Promise<Known> {
@@ -43,16 +42,7 @@ export async function readKnown(): Promise<Known> {
     readOpenTeams(),
     readRecipients(),
   ])
-  return {
-    hosts,
-    folders,
-    entries: useVault.getState().entries,
-    unreadableIn,
-    logins,
-    recipients,
-    openTeams,
-    hasSameSecret,
-  }
+  return { hosts, folders, entries: useVault.getState().entries, unreadableIn, logins, recipients, openTeams }
 }
 
 async function foldersOf(ids: readonly string[]): Promise<Set<string>> {
@@ -91,16 +81,20 @@ async function readOpenTeams(): Promise<Set<string>> {
 // Each change of an entry makes a new object of it, so what was compared once holds for these two.
 const compared = new WeakMap<Entry, WeakMap<Entry, boolean>>()
 
-async function hasSameSecret(one: Entry, other: Entry): Promise<boolean> {
-  const known = compared.get(one)?.get(other)
+/**
+ * Whether the entry that is there holds the same password or private key as the record, and the same certificate if the
+ * record has one: a renewed certificate must not be lost where the key lies with an older one.
+ */
+export async function canReplace(there: Entry, record: Entry): Promise<boolean> {
+  const known = compared.get(there)?.get(record)
   if (known !== undefined) return known
-  const secrets = await Promise.all(
-    [one, other].map(async ({ entryId }) => {
-      const { password, privateKey, keyHandle } = await readEntry(entryId, true)
-      return JSON.stringify([password || '', privateKey || '', keyHandle || ''])
-    }),
-  )
-  const isSame = secrets[0] === secrets[1]
-  compared.set(one, (compared.get(one) ?? new WeakMap<Entry, boolean>()).set(other, isSame))
+  const [found, wanted] = await Promise.all([there, record].map(({ entryId }) => readEntry(entryId, true)))
+  const isSame =
+    secretOf(found!) === secretOf(wanted!) &&
+    (!wanted!.certificate || wanted!.certificate === found!.certificate)
+  compared.set(there, (compared.get(there) ?? new WeakMap<Entry, boolean>()).set(record, isSame))
   return isSame
 }
+
+const secretOf = ({ password, privateKey, keyHandle }: EntryData) =>
+  JSON.stringify([password || '', privateKey || '', keyHandle || ''])

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 
+import { fakeShell } from '@/bridge/fake-shell'
+
 import { sharedBy, useTeamStore, type Policy, type Team } from '../account/team-store'
 import type { Folder, Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
@@ -65,6 +67,8 @@ const entry = (entryType: Entry['entryType'], id: string, more: Partial<Entry> =
 })
 const key = (id: string, more: Partial<Entry> = {}) =>
   entry('ssh-key', id, { fingerprint: id.split('@')[0]!, ...more })
+/** A key whose certificate is valid until then. */
+const certified = (id: string, certValidBefore: number) => key(id, { fingerprint: 'k', certValidBefore })
 const identity = (id: string, sshKeyId?: string) =>
   entry('identity', id, { username: 'me', ...(sshKeyId && { sshKeyId }) })
 
@@ -85,7 +89,6 @@ const knownOf = (records: Records, more: Partial<Known>): Known => {
     logins: new Map(),
     recipients: new Map(),
     openTeams: new Set(['ops', 'dev', 'view', 'strict', 'keys', 'unknown', 'forged', 'eng', 'qa']),
-    hasSameSecret: async (one, other) => one.createdAt === other.createdAt,
     ...more,
   }
 }
@@ -265,6 +268,37 @@ const cases: Case[] = [
       'Everybody else in DEV loses access to web.',
       'k stays in DEV. Delete it there if nobody else may have it.',
     ],
+  ],
+  [
+    'nor when its certificate is another one there: a renewed one must not be lost',
+    [
+      host('web@dev', withIdentity('me@dev')),
+      identity('me@dev', 'k@dev'),
+      certified('k@dev', 9),
+      identity('me', 'mine'),
+      certified('mine', 5),
+    ],
+    ['web@dev'],
+    { isMove: true, to: null },
+    [
+      '+k@dev, moves',
+      '+me@dev, moves, with k@dev',
+      'web@dev, moves, with me@dev',
+      'Everybody else in DEV loses access to k, me and web.',
+    ],
+  ],
+  [
+    'an equal certificate, and one where the key that goes has none, are no other key',
+    [
+      host('web@dev', withKey('k@dev')),
+      certified('k@dev', 9),
+      certified('mine', 9),
+      host('db@dev', withKey('plain@dev')),
+      key('plain@dev', { fingerprint: 'k' }),
+    ],
+    ['web@dev', 'db@dev'],
+    { to: null },
+    ['web@dev, with mine', 'db@dev, with mine'],
   ],
   [
     'what other hosts of the team need stays there, and the person is told',
@@ -599,9 +633,14 @@ const cases: Case[] = [
 ]
 
 test.each(cases)('%s', async (_, records, ids, wish, expected, more = {}) => {
+  const known = knownOf(records, more)
+  fakeShell((_, { entryId }) => {
+    const { createdAt, certValidBefore } = known.entries.get(entryId)!
+    return { privateKey: `made at ${createdAt}`, certificate: certValidBefore && `until ${certValidBefore}` }
+  })
   const plan = await planFrom(
     { ids, isMove: false, to: 'ops', folderId: null, withSignIn: true, ...wish },
-    knownOf(records, more),
+    known,
   )
   expect(told(plan)).toEqual(expected)
 })
