@@ -1,6 +1,7 @@
 #include "local_fs/text_files.h"
 
 #include "local_fs/paths.h"
+#include "local_fs/replacing.h"
 #include "utils/descriptor.h"
 #include "utils/files.h"
 #include "utils/log.h"
@@ -19,7 +20,8 @@ std::string too_large(std::uint64_t size) {
     return fmt::format("File too large: {} bytes (max {} bytes)", size, longest_text);
 }
 
-Result<void, IoError> write_over(const std::filesystem::path& path, std::string_view content) {
+// Follows a link.
+Result<void, IoError> write(const std::filesystem::path& path, std::string_view content) {
     // With O_NONBLOCK, opening a pipe that nobody reads fails at once and doesn't wait for a reader.
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
     struct stat status;
@@ -27,19 +29,16 @@ Result<void, IoError> write_over(const std::filesystem::path& path, std::string_
         return Fail(IoError::last());
     if (!S_ISREG(status.st_mode))
         return write_all(file.get(), content);
-    const auto old_length = static_cast<std::uint64_t>(status.st_size);
-    TRY(make_room(file.get(), old_length, content.size()));
-    if (const auto written = write_all(file.get(), content); !written) {
-        if (old_length == 0)
-            (void)set_length(file.get(), 0);
-        return written;
+    if (status.st_size == 0) {
+        TRY(write_all(file.get(), content));
+        TRY(close_written(std::move(file)));
+    } else {
+        const auto old = TRY(resolve(path));
+        auto whole = TRY(StagedFile::beside(folder_of_new_file(old) / ".velith", content));
+        TRY(put_in_place(whole.release(), old));
     }
-    TRY(set_length(file.get(), content.size()));
-    // The system writes it to the disk up to half a minute later, and a power cut by then would leave
-    // neither the old text nor the new one. Not every file system can do it at once.
-    if (::fdatasync(file.get()) < 0 && errno != EINVAL)
-        return Fail(IoError::last());
-    return close_written(std::move(file));
+    // The system writes it to the disk up to half a minute later, and a power cut by then would lose it.
+    return flush_to_disk(path);
 }
 
 } // namespace
@@ -93,7 +92,7 @@ Result<void, std::string> write_text_file(const std::string& path, const SecureS
     }
     // For a secret, somebody has just chosen the path, and a new file takes the place of what is there.
     const auto written =
-        secret.value_or(false) ? replace_file(normal, content.view()) : write_over(normal, content.view());
+        secret.value_or(false) ? replace_file(normal, content.view()) : write(normal, content.view());
     if (!written) {
         log::error("[LocalFS] local_write_text_file: Failed to write file: {}", written.error().text);
         return Fail(worded(written.error(), path, "", "Failed to write file"));

@@ -70,27 +70,6 @@ Result<void, IoError> write_all(int file, std::string_view content) {
     return {};
 }
 
-Result<void, IoError> set_length(int file, std::uint64_t length) {
-    while (::ftruncate(file, static_cast<off_t>(length)) < 0)
-        if (errno != EINTR)
-            return Fail(IoError::last());
-    return {};
-}
-
-Result<void, IoError> make_room(int file, std::uint64_t old_length, std::uint64_t length) {
-    // An empty file has nothing to lose, and what the system makes up in /proc takes no zeros.
-    if (old_length == 0 || length <= old_length)
-        return {};
-    int code = EINTR;
-    while (code == EINTR)
-        code =
-            ::posix_fallocate(file, static_cast<off_t>(old_length), static_cast<off_t>(length - old_length));
-    if (code == 0)
-        return {};
-    (void)set_length(file, old_length);
-    return Fail(IoError::from_code(code));
-}
-
 Result<void, IoError> close_written(Descriptor file) {
     if (::close(file.release()) < 0 && errno != EINTR)
         return Fail(IoError::last());
@@ -177,13 +156,14 @@ Result<StagedFile, IoError> StagedFile::at(const std::filesystem::path& temporar
 
 Result<StagedFile, IoError> StagedFile::fill(int opened, const std::filesystem::path& temporary,
                                              std::string_view content) {
-    const Descriptor file(opened);
+    Descriptor file(opened);
     if (!file)
         return Fail(IoError::last());
     StagedFile staged(temporary);
     TRY(write_all(file.get(), content));
     if (::fsync(file.get()) < 0)
         return Fail(IoError::last());
+    TRY(close_written(std::move(file)));
     return staged;
 }
 

@@ -16,10 +16,6 @@ namespace velith {
 
 // Goes on until everything is written or it fails.
 Result<void, IoError> write_all(int file, std::string_view content);
-Result<void, IoError> set_length(int file, std::uint64_t length);
-// Before a file of that length is overwritten: makes room for a longer text behind the old one, so that a
-// full disk loses nothing.
-Result<void, IoError> make_room(int file, std::uint64_t old_length, std::uint64_t length);
 // Ends the writing of a file. A network drive may say only now that it is full.
 Result<void, IoError> close_written(Descriptor file);
 // Sets when the file was last changed, in seconds. Writing to it sets the present time again.
@@ -63,6 +59,9 @@ class StagedFile {
 
     // Replaces what is at `path`.
     Result<void, IoError> rename_to(const std::filesystem::path& path);
+
+    // Leaves the file to the caller, who gets its temporary name.
+    std::filesystem::path release() { return std::exchange(temporary_, {}); }
 
   private:
     explicit StagedFile(std::filesystem::path temporary) : temporary_(std::move(temporary)) {}

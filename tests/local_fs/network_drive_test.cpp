@@ -53,6 +53,7 @@ TEST_F(NetworkDrive, TellsThatItIsFullWhenAFileIsClosed) {
     EXPECT_EQ(answers,
               (std::vector{quoted("Failed to write file: " + full), quoted("Filesystem error: " + full),
                            quoted("Filesystem error: " + full)}));
+    EXPECT_EQ(content("file"), "text");
     EXPECT_FALSE(std::filesystem::exists(path("out")));
     EXPECT_FALSE(std::filesystem::exists(path("b.zip")));
 }

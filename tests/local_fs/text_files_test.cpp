@@ -2,15 +2,16 @@
 #include "local_fs/paths.h"
 #include "support/full_disk.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
 static off_t size_on_disk = -1; // of the file that was flushed last
 
-extern "C" int fdatasync(int file) {
+extern "C" int fsync(int file) {
     struct stat status;
     size_on_disk = ::fstat(file, &status) == 0 ? status.st_size : -1;
-    return static_cast<int>(syscall(SYS_fdatasync, file));
+    return static_cast<int>(syscall(SYS_fsync, file));
 }
 
 namespace velith::local_fs {
@@ -83,6 +84,33 @@ TEST_F(LocalTextFiles, KeepTheOldTextWhenThereIsNoRoom) {
         support::on_full_disk(4096, [&] { return write(path("file"), std::string(5000, 'n')); });
     EXPECT_EQ(answer, R"("Failed to write file: File too large")");
     EXPECT_EQ(content("file"), "old");
+}
+
+TEST_F(LocalTextFiles, AreWrittenThemselvesWhereNoOtherFileMayTakeTheirPlace) {
+    put("held", "old");
+    std::filesystem::create_hard_link(path("held"), path("second name"));
+    EXPECT_EQ(write(path("held"), "new and longer"), "null");
+    EXPECT_EQ(content("second name"), "new and longer");
+
+    put("log", "old");
+    const Descriptor log(::open(path("log").c_str(), O_RDONLY | O_CLOEXEC));
+    EXPECT_EQ(write(path("log"), ""), "null");
+    struct stat status;
+    ASSERT_EQ(::fstat(log.get(), &status), 0);
+    EXPECT_EQ(status.st_size, 0);
+
+    put("folder/file", "old and longer");
+    std::filesystem::permissions(path("folder/file"), std::filesystem::perms(0666));
+    std::filesystem::permissions(path("folder"), std::filesystem::perms(0555));
+    std::filesystem::permissions(path(""), std::filesystem::perms(0755));
+    EXPECT_EXIT(
+        {
+            (void)!::setuid(65534); // root could make a file there
+            ::_exit(write(path("folder/file"), "new") == "null" ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
+    EXPECT_EQ(content("folder/file"), "new");
+    std::filesystem::permissions(path("folder"), std::filesystem::perms(0755));
 }
 
 TEST(LocalPaths, AreNormalizedAsText) {

@@ -26,12 +26,11 @@ struct End {
     bool is_local;
 };
 
-// The ends of a job, and what was found there.
+// The ends of a job, and what stands at the destination itself.
 struct Ends {
     End source;
     End target;
-    Found copied = {};        // what the source leads to
-    FileStatus replaced = {}; // what stands at the destination itself, once something was found there
+    FileStatus replaced = {};
 };
 
 Found status_of(JobRun& run, const End& end, Links links) {
@@ -75,7 +74,7 @@ bool has_stamp(JobRun& run, const FileStatus& found, std::string_view stamp) {
 
 JobConflictPayload question(const JobRun& run, const Ends& ends, bool has_changed) {
     const auto& job = run.job;
-    const auto& [source, target, copied, replaced] = ends;
+    const auto& [source, target, replaced] = ends;
     const auto source_name =
         source.is_local ? split_parent_and_name(source.path).name : std::string(remote_name(source.path));
     return {
@@ -87,86 +86,77 @@ JobConflictPayload question(const JobRun& run, const Ends& ends, bool has_change
     };
 }
 
-preflight::Failed failed(const AppError& error) {
-    return {error.display()};
+Result<void, AppError> require_answer(const Found& found) {
+    if (found || !found.error().unanswered)
+        return {};
+    return Fail(
+        failed_step("conflict_preflight", "Failed to open remote file", found.error().unanswered->text));
 }
 
-// What the job is to copy. If it is missing, the attempt to open it tells that later.
-Checked<Found> look_at_source(JobRun& run, const End& source) {
-    auto found = status_of(run, source, Links::follow);
-    // If the server didn't answer, the job fails: the source could be a pipe, or a newer file that would be
-    // skipped and yet shown as done.
-    if (!found && found.error().unanswered)
-        return Fail(failed(
-            failed_step("conflict_preflight", "Failed to open remote file", found.error().unanswered->text)));
+// Whether there is something to copy.
+Checked<bool> look_at_source(JobRun& run, const End& source) {
+    const auto found = status_of(run, source, Links::follow);
+    // The source could be a pipe, or a newer file that would be skipped and yet shown as done.
+    TRY(require_answer(found));
     run.source = found.value_or(FileStatus());
     if (run.source.kind == Kind::special)
-        return Fail(failed(not_a_regular_file(source.path)));
+        return Fail(not_a_regular_file(source.path));
     if (run.source.kind != Kind::folder)
-        return found;
+        return found.has_value();
     if (!run.job.parentBatchId)
-        return Fail(preflight::Failed{"Directory transfer not supported yet."});
+        return Fail(preflight::Failed("Directory transfer not supported yet."));
     if (const auto itself = status_of(run, source, Links::keep); !itself || itself->kind != Kind::folder)
-        return Fail(preflight::Failed{"A link to a folder is left out: " + source.path});
-    return found;
+        return Fail(preflight::Failed("A link to a folder is left out: " + source.path));
+    return true;
 }
 
-// Whether the destination is what an earlier run has left, which could pass for a newer or complete file. But
-// somebody can have put another file in its place since then, and that is asked about like any other.
-Checked<bool> is_own_half(JobRun& run, const Ends& ends) {
-    if (!run.has_left_half())
+// Whether the destination is the beginning of the source that an interrupted run has left. It could pass for
+// a complete file, or for one that is newer than the source. But people take away the end of a file too, such
+// as a key from a list of keys, and that must stay. So the half is one that this queue knows, or it ends with
+// a whole block of the disk.
+Checked<bool> is_half(JobRun& run, const Ends& ends, ConflictPolicy policy) {
+    constexpr std::uint64_t block = 4096;
+    const auto size = ends.replaced.size;
+    const bool is_known = run.has_left_half();
+    if (!is_known && (policy != ConflictPolicy::OverwriteIfNewer || size == 0 || size % block != 0 ||
+                      size == run.source.size))
         return false;
-    const auto& [source, target, copied, replaced] = ends;
-    const bool may_be_half = replaced.kind == Kind::regular && (!copied || replaced.size <= run.source.size);
-    const auto is_half = may_be_half && copied ? holds_half(run, replaced.size) : may_be_half;
-    if (!is_half)
-        return Fail(failed(is_half.error()));
-    if (!*is_half)
+    if (ends.replaced.kind == Kind::regular && size <= run.source.size) {
+        if (size == 0 || has_half(run, {.size = size, .written_path = ends.target.path}))
+            return true;
+        // If the connection is lost, nothing tells what is there.
+        TRY(require_answer(remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)));
+    }
+    // Somebody can have put another file in its place, which is asked about like any other.
+    if (is_known)
         run.set_owns_destination(false);
-    return *is_half;
-}
-
-Checked<bool> is_newer(JobRun& run, const FileStatus& replaced) {
-    const auto& source = run.source;
-    if (source.modified && replaced.modified && *source.modified > *replaced.modified)
-        return true;
-    // Half a file that an interrupted job has left is newer than its source, and must not pass for the better
-    // file.
-    if (replaced.kind != Kind::regular || replaced.size >= source.size)
-        return false;
-    const auto is_half = holds_half(run, replaced.size);
-    if (!is_half)
-        return Fail(failed(is_half.error()));
-    return *is_half;
+    return false;
 }
 
 // Something is at the destination, and the policy says what becomes of it.
 Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends& ends) {
-    const auto& [source, target, copied, replaced] = ends;
+    const auto& [source, target, replaced] = ends;
     if (policy == ConflictPolicy::Skip)
         return preflight::Skip{};
     if (policy == ConflictPolicy::Rename)
         return generate_rename_path(run, target);
     if (replaced.kind == Kind::link)
-        return Fail(
-            failed(target.is_local ? download_through_link(target.path) : upload_through_link(target.path)));
+        return Fail(target.is_local ? download_through_link(target.path) : upload_through_link(target.path));
     // Somebody can have saved the file while the question was open.
     const bool has_changed =
         run.agreed && (run.agreed->size != replaced.size || run.agreed->modified != replaced.modified);
     if (policy == ConflictPolicy::Ask || (policy == ConflictPolicy::Overwrite && has_changed))
         return question(run, ends, has_changed);
-    if (policy == ConflictPolicy::OverwriteIfNewer && !TRY(is_newer(run, replaced)))
+    const bool is_newer =
+        run.source.modified && replaced.modified && *run.source.modified > *replaced.modified;
+    if (policy == ConflictPolicy::OverwriteIfNewer && !is_newer)
         return preflight::Skip{};
     if (replaced.kind == Kind::special)
-        return Fail(failed(not_a_regular_file(target.path)));
+        return Fail(not_a_regular_file(target.path));
     // Whoever is asked about a file a second time has agreed to lose changes: it may be a log that grows.
     if (run.agreed || run.is_save || policy == ConflictPolicy::OverwriteIfNewer)
         run.expected = replaced;
-    const bool times_differ =
-        run.source.modified && replaced.modified && *run.source.modified != *replaced.modified;
-    return preflight::Proceed{.found = replaced,
-                              .may_be_one_file = copied && replaced.kind == Kind::regular &&
-                                                 run.source.size == replaced.size && !times_differ};
+    return preflight::Proceed{replaced};
 }
 
 } // namespace
@@ -176,7 +166,8 @@ Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
     Ends ends{.source = {run.job.localPath, true}, .target = {run.job.remotePath, false}};
     if (!is_upload)
         std::swap(ends.source, ends.target);
-    ends.copied = TRY(look_at_source(run, ends.source));
+    if (!TRY(look_at_source(run, ends.source))) // the attempt to open it tells why
+        return preflight::Proceed{Fail(NoStatus{})};
     if (run.source.kind == Kind::folder)
         return preflight::Folder{};
 
@@ -185,13 +176,13 @@ Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
     const bool is_known = found || !found.error().unanswered;
     if (run.job.replaces && is_known && !run.owns_destination &&
         (!found || !has_stamp(run, *found, *run.job.replaces)))
-        return Fail(failed(changed_by_somebody()));
+        return Fail(AppError(changed_by_somebody()));
     if (!found)
         return preflight::Proceed{found};
     ends.replaced = *found;
     const auto policy = run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
-    const bool is_half = policy != ConflictPolicy::Overwrite && TRY(is_own_half(run, ends));
-    return apply(is_half ? ConflictPolicy::Overwrite : policy, run, ends);
+    const bool is_whole = policy == ConflictPolicy::Overwrite || !TRY(is_half(run, ends, policy));
+    return apply(is_whole ? policy : ConflictPolicy::Overwrite, run, ends);
 }
 
 } // namespace velith::sftp

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "error/app_error.h"
 #include "sftp/files/file_status.h"
 #include "sftp/transfer/job_run.h"
 
@@ -10,8 +11,7 @@ namespace velith::sftp {
 namespace preflight {
 
 struct Proceed {
-    Found found;                  // at the destination
-    bool may_be_one_file = false; // the server may be this computer, or share a folder with it
+    Found found; // at the destination
 };
 
 struct Skip {};
@@ -19,6 +19,10 @@ struct Skip {};
 struct Folder {}; // that couldn't be read when the transfer of the folder above it began
 
 struct Failed {
+    explicit Failed(std::string message) : message(std::move(message)) {}
+
+    Failed(const AppError& error) : message(error.display()) {}
+
     std::string message;
 };
 

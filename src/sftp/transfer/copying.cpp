@@ -61,10 +61,6 @@ Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer) {
     }
 }
 
-Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
-    return step(run.open_source(), where, "Failed to open remote file");
-}
-
 Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
     return [&file, &run, where](Bytes& buffer) {
         return logged(file.read(buffer, run.stalled), where, "Failed to read remote file");

@@ -39,7 +39,6 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
 Result<Descriptor, IoError> open_local(const std::string& path, int flags, std::uint32_t permissions = 0);
 Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer);
 
-Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where);
 Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where);
 
 // The stamp is taken before the file is read and found to be equal, so it can't be that of a later change by

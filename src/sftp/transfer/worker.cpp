@@ -5,7 +5,6 @@
 #include "sftp/transfer/download.h"
 #include "sftp/transfer/failures.h"
 #include "sftp/transfer/folder_jobs.h"
-#include "sftp/transfer/halves.h"
 #include "sftp/transfer/upload.h"
 #include "utils/log.h"
 
@@ -112,18 +111,6 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
         return {JobStatus::Completed};
     }
     const auto& proceed = std::get<preflight::Proceed>(outcome);
-    if (proceed.may_be_one_file) {
-        const auto are_equal = has_equal_ends(run);
-        if (!are_equal)
-            return ending_of(job_id, are_equal.error());
-        if (*are_equal) {
-            log::info("[SFTP Queue] Job {} has nothing to write: both ends are equal", job_id);
-            run.set_owns_destination(false);
-            drop_half(run);
-            run.report_progress(run.job.totalBytes.value_or(0));
-            return {JobStatus::Completed};
-        }
-    }
     const auto execute =
         run.job.direction == SftpTransferDirection::Upload ? execute_job_upload : execute_job_download;
     const auto executed = execute(run, proceed.found);

@@ -5,14 +5,12 @@
 namespace velith::sftp {
 namespace {
 
-// Seen by this thread and by those that it starts afterwards. So these tests have a program of their own:
-// elsewhere the transfers run on threads of earlier tests, and would fill the real disk.
-struct OwnMounts {
-    const bool can_mount =
-        ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
-};
+// Mounts are seen by this thread and by those that it starts afterwards. So these tests have a program of
+// their own: elsewhere the transfers run on threads of earlier tests, and would fill the real disk.
+const bool can_mount =
+    ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 
-class SmallDisk : private OwnMounts, public Transfers {
+class SmallDisk : public Transfers {
   protected:
     void SetUp() override {
         if (!can_mount || ::mount("tmpfs", here_.path().c_str(), "tmpfs", 0, "size=8m") < 0)
@@ -45,6 +43,21 @@ TEST_F(SmallDisk, IsNotFilledByAFileWithoutEnd) {
 
     put(there_ / "c", noise(6'000'000));
     EXPECT_EQ(run(job("3", Download, "c")), "completed");
+}
+
+// As in a container, where no other file can take its place.
+TEST_F(SmallDisk, IsNoReasonToLoseAMountedFile) {
+    put(here_ / "a", "old");
+    ASSERT_EQ(::mount((here_ / "a").c_str(), (here_ / "a").c_str(), nullptr, MS_BIND, nullptr), 0);
+    put(there_ / "a", noise(5'000'000));
+    EXPECT_EQ(run(job("1", Download, "a", ConflictPolicy::Overwrite)),
+              "failed: IO error: No space left on device");
+    EXPECT_EQ(content_of(here_ / "a"), "old");
+    put(there_ / "a", noise(3'000'000));
+    EXPECT_EQ(run(job("2", Download, "a", ConflictPolicy::Overwrite)), "completed");
+    EXPECT_TRUE(content_of(here_ / "a") == noise(3'000'000));
+    EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(here_.path())), 1);
+    ::umount2((here_ / "a").c_str(), MNT_DETACH);
 }
 
 } // namespace

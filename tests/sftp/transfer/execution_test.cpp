@@ -328,10 +328,12 @@ TEST_P(EitherWay, AFileOfTheSystemIsWholeWhateverItsSize) {
 
 TEST_P(EitherWay, AMissingSourceLeavesTheDestinationAlone) {
     put(to_ / "a", "old");
-    EXPECT_EQ(run(job("1", way_, "a", ConflictPolicy::Overwrite)),
-              way_ == Upload ? "failed: IO error: No such file or directory"
-                             : "failed: IO error: Failed to open remote file: No such file");
-    EXPECT_EQ(content_of(to_ / "a"), "old");
+    for (const auto policy : {ConflictPolicy::Overwrite, ConflictPolicy::Skip, ConflictPolicy::Ask}) {
+        EXPECT_EQ(run(job(case_name(policy), way_, "a", policy)),
+                  way_ == Upload ? "failed: IO error: No such file or directory"
+                                 : "failed: IO error: Failed to open remote file: No such file");
+        EXPECT_EQ(content_of(to_ / "a"), "old");
+    }
 }
 
 TEST_P(EitherWay, NothingIsWrittenThroughALink) {
