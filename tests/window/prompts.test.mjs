@@ -168,7 +168,7 @@ test('a host whose key is gone asks as if it had none, also for its files', asyn
     if (keys === 'Return') await trust('Trust this server?')
     await opens()
     await closeTab()
-    await window.call('vm_forget_login', { hostId: ids.orphan, isForAgents: false })
+    await window.call('vm_forget_login', { hostId: ids.orphan })
   }
 })
 
@@ -218,7 +218,7 @@ test('a host that is moved while its jump host asks for a login is reached only 
     ['Return', () => hasPrompt(window, 'room')],
     ['ctrl+Return', () => focusIsOn(window, 'Files on room')],
   ]) {
-    await window.call('vm_forget_login', { hostId: ids.door, isForAgents: false })
+    await window.call('vm_forget_login', { hostId: ids.door })
     await findHost(window, 'room')
     press(key)
     await window.sees('Sign in to door')

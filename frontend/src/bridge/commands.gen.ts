@@ -322,9 +322,9 @@ export interface Commands {
   vault_backup_status: { args: { expectedUserId: string }; answer: BackupStatus }
   vm_clear_all: { args: {}; answer: null }
   vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
-  vm_forget_login: { args: { hostId: string; isForAgents: boolean }; answer: null }
+  vm_forget_login: { args: { hostId: string; identityId?: string | null }; answer: null }
   vm_get_entry_data: { args: { entryId: string; includeSensitive: boolean }; answer: EntryData }
-  vm_keep_login: { args: { input: LoginInput }; answer: string }
+  vm_keep_login: { args: { input: LoginInput }; answer: null }
   vm_list_logins: { args: {}; answer: TypedLogin[] }
   vm_load_identity_entries: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: BulkLoadResult[] }
   vm_load_identity_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }

@@ -139,8 +139,7 @@ Shares AgentsRuntime::shares_of(const SignedIn& who, const Account& account) {
     Shares shares{who.epoch, account.access(), account.grants()};
     shares.find_route = [app = app()](const std::string& host_id) { return find_route(app, host_id); };
     shares.find_typed_user = [app = app()](const std::string& host_id) {
-        const auto typed = app.state<vault::VaultManagerState>()->lock()->typed_login(host_id, true);
-        return typed ? std::optional(typed->username) : std::nullopt;
+        return app.state<vault::VaultManagerState>()->lock()->user_typed_for_agents(host_id);
     };
     if (const auto present = sign_in_.lock(); present->epoch == who.epoch) {
         shares.tree = present->tree;

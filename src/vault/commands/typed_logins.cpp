@@ -24,9 +24,8 @@ struct LoginInput {
 BOOST_DESCRIBE_STRUCT(LoginInput, (),
                       (hostId, isForAgents, loginDigest, identityId, username, password, sshKeyId))
 
-// Gives the id of the identity that signs in.
-Result<std::string, Refusal> vm_keep_login(VaultManagerState& vault, hosts::HostManagerState& hosts,
-                                           const LoginInput& input) {
+Result<void, Refusal> vm_keep_login(VaultManagerState& vault, hosts::HostManagerState& hosts,
+                                    const LoginInput& input) {
     const auto manager = hosts.lock();
     const auto* host = manager->find(input.hostId);
     if (!host || host->login_digest() != input.loginDigest)
@@ -38,13 +37,13 @@ Result<std::string, Refusal> vm_keep_login(VaultManagerState& vault, hosts::Host
                          .username = input.username,
                          .password = input.password,
                          .ssh_key_id = input.sshKeyId};
-    auto id = input.identityId.value_or(typed_identity_id(input.hostId, input.isForAgents));
+    const auto id = input.identityId.value_or((input.isForAgents ? "agents:" : "once:") + input.hostId);
     const auto entries = vault.lock();
     if (entries->owner_epoch() != manager->owner_epoch()) // the vault is just being locked
         return Fail(key_manager::StaleOwner());
     entries->keep_login({input.hostId, input.isForAgents, input.loginDigest, id, input.username},
                         std::move(typed));
-    return id;
+    return {};
 }
 
 Result<std::vector<TypedLogin>, Refusal> vm_list_logins(VaultManagerState& vault,
@@ -58,10 +57,11 @@ Result<std::vector<TypedLogin>, Refusal> vm_list_logins(VaultManagerState& vault
     return entries->typed_logins();
 }
 
+// Forgets the login that the host has refused, or all of the host.
 Result<void, Refusal> vm_forget_login(VaultManagerState& vault, const std::string& host_id,
-                                      bool is_for_agents) {
+                                      const std::optional<std::string>& identity_id) {
     vault.lock()->forget_logins([&](const TypedLogin& login) {
-        return login.hostId == host_id && login.isForAgents == is_for_agents;
+        return login.hostId == host_id && identity_id.value_or(login.identityId) == login.identityId;
     });
     return {};
 }

@@ -57,7 +57,7 @@ class VaultManager {
 
     // See typed_logins.h. `typed` is missing for an identity of the vault.
     void keep_login(TypedLogin login, std::optional<Identity> typed);
-    std::optional<TypedLogin> typed_login(std::string_view host_id, bool is_for_agents) const;
+    std::optional<std::string> user_typed_for_agents(std::string_view host_id) const;
 
     const std::vector<TypedLogin>& typed_logins() const { return typed_logins_; }
 

@@ -4,18 +4,14 @@
 
 namespace velith::vault {
 
-std::string typed_identity_id(std::string_view host_id, bool is_for_agents) {
-    return (is_for_agents ? "agents:" : "once:") + std::string(host_id);
-}
-
 bool is_typed(std::string_view identity_id) {
     return identity_id.contains(':');
 }
 
-std::optional<TypedLogin> VaultManager::typed_login(std::string_view host_id, bool is_for_agents) const {
+std::optional<std::string> VaultManager::user_typed_for_agents(std::string_view host_id) const {
     for (const auto& login : typed_logins_)
-        if (login.hostId == host_id && login.isForAgents == is_for_agents)
-            return login;
+        if (login.hostId == host_id && login.isForAgents)
+            return login.username;
     return std::nullopt;
 }
 

@@ -8,8 +8,9 @@
 
 // What somebody types to sign in to a host serves that host in all windows, as if it were remembered, until
 // the host's address or login changes, the host refuses it, "Forget login" is pressed or the vault is locked.
-// What is typed for agents serves them alone. Of the person's own, they get only one for the host's usual
-// user.
+// What is typed for agents serves them alone, unless it is to be remembered, and ends with the host's share.
+// Of the person's own, they get only one for the host's usual user. What is typed for a jump host is the
+// person's own, and lets agents through as well.
 namespace velith::vault {
 
 struct TypedLogin {
@@ -25,9 +26,8 @@ struct TypedLogin {
 };
 BOOST_DESCRIBE_STRUCT(TypedLogin, (), (hostId, isForAgents, loginDigest, identityId, username, isStored))
 
-// The id of the identity that is made of a typed login. No record's id has a colon: a teammate's record could
-// otherwise take the login's place.
-std::string typed_identity_id(std::string_view host_id, bool is_for_agents);
+// Whether this identity was made of a typed login. Only those have a colon in their ids: a teammate's record
+// could otherwise take a login's place.
 bool is_typed(std::string_view identity_id);
 
 } // namespace velith::vault

@@ -101,19 +101,22 @@ TEST_F(VaultCommands, KeepWhatWasTypedForAHostUntilThatChanges) {
     };
     const auto digest = edit(22);
     EXPECT_TRUE(keep("old", "{}").contains("was changed meanwhile. Try again."));
-    EXPECT_EQ(keep(digest, R"({"password":"one"})"), R"("once:web")");
-    EXPECT_EQ(keep(digest, R"({"password":"two","isForAgents":true,"username":"root"})"), R"("agents:web")");
+    keep(digest, R"({"password":"one"})");
+    keep(digest, R"({"password":"two","isForAgents":true,"username":"root"})");
     EXPECT_EQ(kept(), "ada root for agents ");
     EXPECT_EQ(*std::get<Identity>(vault_.lock()->find("once:web")->entry).password, SecureString("one"));
     call("vm_note_stored_login", R"({"hostId":"web","isForAgents":false})");
     EXPECT_EQ(kept(), "ada stored root for agents ");
-    call("vm_forget_login", R"({"hostId":"web","isForAgents":true})");
+    call("vm_forget_login", R"({"hostId":"web","identityId":"agents:web"})");
     EXPECT_EQ(kept(), "ada stored ");
     const auto moved = edit(23);
     EXPECT_EQ(kept(), "");
     EXPECT_FALSE(vault_.lock()->find("once:web"));
     keep(moved, R"({"identityId":"chosen"})");
     EXPECT_EQ(kept(), "ada ");
+    call("vm_forget_login", R"({"hostId":"web"})");
+    EXPECT_EQ(kept(), "");
+    keep(moved, "{}");
     sign_in("u2");
     EXPECT_EQ(kept(), "");
 }

@@ -7,7 +7,7 @@ import { toast } from '@/ui/notices'
 import { isShared, teamOf } from '../account/team-store'
 import { connectInput } from '../connecting/attempts'
 import { hostTab } from '../connecting/connector'
-import { chosenIdentity, firstWithoutLogin, useLogins } from '../connecting/logins'
+import { useLogins } from '../connecting/logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
@@ -57,12 +57,11 @@ function hostOf(id: string): Host {
 
 async function prepareHost(host: Host) {
   confirmRoute(host)
-  const lacking = await firstWithoutLogin(host, true)
+  const { lacking, input } = await connectInput(host, '', true)
   if (lacking)
     throw new Error(
       `The user has not signed in to "${lacking.name}" for agents. Use open_terminal, which asks them.`,
     )
-  const input = await connectInput(host, '', await chosenIdentity(host, true))
   // The tree says as whom agents would sign in, and the back end decides whether they may. Before the state was read,
   // none is told.
   await until(useAgents, ({ state }) => state !== undefined)

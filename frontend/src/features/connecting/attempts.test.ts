@@ -74,15 +74,15 @@ test('a jump host without a login gets the identity that somebody has chosen for
   const hosts = [
     { id: 'web', authType: 'none', jumpHostIds: ['gate', 'plain', 'unknown'] },
     { id: 'gate', authType: 'none', username: 'me', host: 'gate', loginDigest: 'gate 1' },
-    { id: 'plain', authType: 'publicKey' },
+    { id: 'plain', authType: 'publicKey', sshKeyId: 'key' },
     { id: 'unknown', authType: 'none' },
   ] as Host[]
   useAccount.setState({ account: { userId: 'u' } as never })
   useHosts.setState({ hosts: new Map(hosts.map(host => [host.id, host])) })
   useVault.setState({ entries: new Map([['mine', { entryId: 'mine' } as never]]) })
-  expect(await connectInput(hosts[0]!, 'c', undefined)).toMatchObject({
-    jumpOverrideIdentityIds: { gate: 'mine' },
-    loginDigests: { gate: 'gate 1' },
+  expect(await connectInput(hosts[0]!, 'c')).toMatchObject({
+    lacking: { id: 'unknown' },
+    input: { jumpOverrideIdentityIds: { gate: 'mine' }, loginDigests: { gate: 'gate 1' } },
   })
 })
 

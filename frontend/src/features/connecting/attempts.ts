@@ -10,19 +10,19 @@ import type { Host } from '../hosts/types'
 import { ask as askPerson, dropPromptsOf, type Question as Prompted } from '../prompts/store'
 import { recordEntryUse, useVault } from '../records/vault-store'
 import { agentOfConnection } from '../session/agent-tabs'
-import { chosenOnRoute, type Login, type Question } from './logins'
+import { loginsTo, type Login, type Question } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
 
-/** What every command takes that connects to a host. */
-export const connectInput = async (host: Host, connectionId: string, identityId: string | undefined) => ({
-  hostEntryId: host.id,
-  connectionId,
-  ...(await chosenOnRoute(host, identityId)),
-  hardwareKeyTeamIds: teamIdsWhere(policy => policy?.hardwareKeysOnly ?? true),
-  ...(identityId && { overrideIdentityId: identityId }),
-})
+/** What every command takes that connects to a host, and the first host on the way for which there is no login. */
+export async function connectInput(host: Host, connectionId: string, isForAgent = false) {
+  const { lacking, logins } = await loginsTo(host, isForAgent)
+  const hardwareKeyTeamIds = teamIdsWhere(policy => policy?.hardwareKeysOnly ?? true)
+  return { lacking, input: { hostEntryId: host.id, connectionId, ...logins, hardwareKeyTeamIds } }
+}
+
+export type ConnectInput = Awaited<ReturnType<typeof connectInput>>['input']
 
 /** What the person is to know of a host that took the password of a login and not its key. */
 function passwordText({ hostName, keyId, fault }: PasswordServed) {
@@ -129,7 +129,7 @@ export function questionAfter(
   target: Host,
   failure: string,
   login: Login | undefined,
-  tried: Awaited<ReturnType<typeof connectInput>> | undefined,
+  tried: ConnectInput | undefined,
 ): Question | undefined {
   const host = hostOfFailure(target, failure)
   if (lacksLogin(failure)) return { host, target, login }

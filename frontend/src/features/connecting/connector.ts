@@ -12,11 +12,9 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { fileSessionOf } from '../session/tab-actions'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
-import { attend, cancelAttempt, connectInput, questionAfter, recordUse } from './attempts'
+import { attend, cancelAttempt, connectInput, questionAfter, recordUse, type ConnectInput } from './attempts'
 import {
   askForLogin,
-  chosenIdentity,
-  firstWithoutLogin,
   forgetLogin,
   loadLogin,
   loginToRetry,
@@ -30,7 +28,7 @@ const ignore = () => {}
 export interface Attempt {
   tabId: string
   host: Host
-  input: Awaited<ReturnType<typeof connectInput>> & { destination: Address[] }
+  input: ConnectInput & { destination: Address[] }
   /** False once the tab was closed, or tried again. */
   isWanted: () => boolean
 }
@@ -75,7 +73,7 @@ export function connectorOf(kind: SessionKind) {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
       if (!host) throw new Error('The host of this tab is no longer in the vault')
       agentTabs.delete(tab.id) // the person's from now on, also if this attempt fails
-      await connectTab(kind, tab.id, host, loginToRetry(tab.id))
+      await connectTab(kind, tab.id, host, await loginToRetry(tab.id))
     },
 
     /**
@@ -142,30 +140,13 @@ async function connectTab(
     if (!fileSessionOf(tab))
       ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) await loadLogin(tabId, login)
-    const isForAgent = agentOpening(tabId) !== undefined
-    const lacking = await firstWithoutLogin(host, isForAgent)
+    const found = await connectInput(host, connectionId, agentOpening(tabId) !== undefined)
     if (!isWanted()) return
-    if (lacking) return await askForLogin(tabId, { host: lacking, target: host, login }, destination)
-
-    const identityId = await chosenIdentity(host, isForAgent)
-    const chosen = (input = { ...(await connectInput(host, connectionId, identityId)), destination })
-    const notices: string[] = []
-    const isOtherMachine = await attend(
-      host,
-      connectionId,
-      async () => (isWanted() ? kind.open({ tabId, host, input: chosen, isWanted }) : undefined),
-      {
-        step: step => noteStep(tabId, step),
-        passwordServed(text) {
-          notices.push(text)
-          updateTab(tabId, { metadata: { connectionNotice: notices.join(' ') } }).catch(ignore)
-        },
-      },
-    )
-    if (!isWanted()) return
-    noteDestination(tabId, host.name, notices, isOtherMachine)
-    recordUse(host, identityId)
-    saveLogins(login, isForAgent)
+    if (found.lacking)
+      return await askForLogin(tabId, { host: found.lacking, target: host, login }, destination)
+    input = { ...found.input, destination }
+    await openSession(kind, { tabId, host, input, isWanted })
+    if (isWanted()) saveLogins(login)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
@@ -174,6 +155,27 @@ async function connectTab(
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }
+}
+
+async function openSession(kind: SessionKind, attempt: Attempt) {
+  const { tabId, host, input, isWanted } = attempt
+  const notices: string[] = []
+  const isOtherMachine = await attend(
+    host,
+    input.connectionId,
+    async () => (isWanted() ? kind.open(attempt) : undefined),
+    {
+      step: step => noteStep(tabId, step),
+      passwordServed(text) {
+        notices.push(text)
+        const metadata = { connectionNotice: notices.join(' ') }
+        useSessionStore.getState().updateTab(tabId, { metadata }).catch(ignore)
+      },
+    },
+  )
+  if (!isWanted()) return
+  noteDestination(tabId, host.name, notices, isOtherMachine)
+  recordUse(host, input.overrideIdentityId)
 }
 
 /**

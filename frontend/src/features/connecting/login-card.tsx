@@ -51,7 +51,7 @@ export function LoginCard({
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
   const [keep, setKeep] = useState(asked.keep)
-  const { host, target, others, storedIn, acceptedKey } = asked
+  const { storedIn, acceptedKey } = asked
   const isByHand = identityId === byHand
   const isComplete = !isByHand || (username.trim() !== '' && password !== '')
 
@@ -64,13 +64,10 @@ export function LoginCard({
         event.preventDefault()
         if (isComplete)
           onSignIn({
-            host,
-            target,
-            others,
+            ...asked,
             username: username.trim(),
             password,
             keep,
-            storedIn,
             ...(isByHand ? { key: acceptedKey } : { identityId }),
           })
       }}

@@ -7,12 +7,12 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { agentTabs } from '../session/agent-tabs'
-import { chosenIdentity, firstWithoutLogin, keepLogin, loadLogin, questionFor, saveLogins } from './logins'
+import { keepLogin, loadLogin, loginsTo, loginToRetry, questionFor, saveLogins } from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const typedFor = (host: Host) => ({
   host,
+  isForAgents: false,
   target: host,
   others: [],
   username: 'ada',
@@ -23,14 +23,19 @@ const typedFor = (host: Host) => ({
 const about = (host: Host) => ({ host, target: host })
 const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]) })
 
+const identityFor = async (host: Host, isForAgent = false) =>
+  (await loginsTo(host, isForAgent)).logins.overrideIdentityId
+const lackingTo = async (target: Host) => (await loginsTo(target, false)).lacking
+
 /** What the back end keeps. */
 let kept: TypedLogin[]
 
-const backEnd = (command: string, { input, hostId }: Record<string, any>) => {
+const backEnd = (command: string, { input, hostId, identityId }: Record<string, any>) => {
   if (command === 'vm_list_logins') return kept
   if (command === 'vm_keep_login')
     kept.push({ ...input, identityId: input.identityId ?? `typed ${kept.length}` })
-  else if (command === 'vm_forget_login') kept = kept.filter(login => login.hostId !== hostId)
+  else if (command === 'vm_forget_login')
+    kept = kept.filter(login => login.hostId !== hostId || login.identityId !== identityId)
   else if (command === 'vm_note_stored_login') for (const login of kept) login.isStored = true
   else return { rows: [] }
 }
@@ -127,18 +132,18 @@ test('what was typed makes way for what was stored of it, so that an edit of tha
   fakeShell((command, args) => (command === 'cache_execute_sql_batch' ? [] : backEnd(command, args)))
   const login = { ...typedFor(host), identityId: 'mine', keep: true }
   await keepLogin(login)
-  expect(await chosenIdentity(host)).toBe('mine')
+  expect(await identityFor(host)).toBe('mine')
   saveLogins(login)
-  await vi.waitFor(async () => expect(await chosenIdentity(host)).toBeUndefined()) // the fake one stores nothing
+  await vi.waitFor(async () => expect(await identityFor(host)).toBeUndefined()) // the fake one stores nothing
 })
 
 test('a jump host is asked for like the target, and both logins stay together until they have worked', async () => {
   const target = { ...host, id: 'db', name: 'db', authType: 'password', jumpHostIds: ['web'] } as Host
   useHosts.setState({ hosts: new Map([host, target].map(host => [host.id, host])) })
-  expect(await firstWithoutLogin(target)).toBe(host)
+  expect(await lackingTo(target)).toBe(host)
   const jumpLogin = { ...typedFor(host), target }
   await keepLogin(jumpLogin)
-  expect(await firstWithoutLogin(target)).toBe(target)
+  expect(await lackingTo(target)).toBe(target)
 
   const ofTarget = await questionFor({ host: target, target, login: jumpLogin })
   expect(ofTarget).toMatchObject({ host: target, others: [jumpLogin], wasRefused: false })
@@ -148,15 +153,25 @@ test('a jump host is asked for like the target, and both logins stay together un
 })
 
 test("agents get what was typed for them, and of the person's own only a login of the usual user", async () => {
-  agentTabs.set('tab', { agentName: 'Bot' })
-  const login = { ...typedFor(host), username: 'root' }
-  await loadLogin('tab', { ...login, target: { ...host, id: 'db' } }) // the agent goes only through the host
-  expect(await chosenIdentity(host)).toBe('typed 0')
-  expect(await chosenIdentity(host, true)).toBeUndefined()
-  await loadLogin('tab', login)
-  expect(await chosenIdentity(host, true)).toBe('typed 1')
-  expect(await chosenIdentity(host)).toBe('typed 0')
+  const typeForAgent = async (target: Host, username: string) =>
+    keepLogin({ ...(await questionFor({ host, target }, true)), username, password: 'secret' })
+  await typeForAgent({ ...host, id: 'db' }, 'root') // the agent goes only through the host
+  expect(await identityFor(host)).toBe('typed 0')
+  expect(await identityFor(host, true)).toBeUndefined()
+  await typeForAgent(host, 'root')
+  expect(await identityFor(host, true)).toBe('typed 1')
+  expect(await identityFor(host)).toBe('typed 0')
   kept = []
   await keepLogin(typedFor(host))
-  expect(await chosenIdentity(host, true)).toBe('typed 0')
+  expect(await identityFor(host, true)).toBe('typed 0')
+  await questionFor({ ...about(host), refusal: { identityId: 'typed 0' } }, true) // refused in the agent's terminal
+  expect(await identityFor(host)).toBeUndefined()
+})
+
+test('a login that is to be stored is tried again, but not once somebody has had it forgotten', async () => {
+  const login = { ...typedFor(host), keep: true }
+  await loadLogin('tab', login)
+  expect(await loginToRetry('tab')).toEqual(login)
+  kept = []
+  expect(await loginToRetry('tab')).toBeUndefined()
 })

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
 import { callCommand } from '@/bridge'
-import type { Address } from '@/bridge/commands.gen'
+import type { Address, TypedLogin } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
@@ -25,6 +25,8 @@ export interface Asked {
    * refused.
    */
   host: Host
+  /** Whether the login is for agents. Whoever lets an agent through a jump host hasn't let it work there. */
+  isForAgents: boolean
   username: string
   /** The host has refused what was tried. */
   wasRefused: boolean
@@ -40,7 +42,7 @@ export interface Asked {
   keep: boolean
 }
 
-export interface Login extends Pick<Asked, 'host' | 'target' | 'others' | 'storedIn'> {
+export interface Login extends Pick<Asked, 'host' | 'isForAgents' | 'target' | 'others' | 'storedIn'> {
   identityId?: string
   username: string
   password: string
@@ -72,19 +74,20 @@ interface AskedInTab extends Asked {
 /** The tabs that wait for somebody to say with what to sign in, by their ids. */
 export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>(() => ({ asked: {} }))
 
-/** With `isForAgents` it is about a login of agents, which serves them alone. */
 export async function questionFor(
   { host, target, login, refusal }: Question,
-  isForAgents = false,
+  isForAgent = false,
 ): Promise<Asked> {
-  if (refusal) await callCommand('vm_forget_login', { hostId: host.id, isForAgents })
+  const refusedId = refusal?.identityId
+  if (refusedId) await callCommand('vm_forget_login', { hostId: host.id, identityId: refusedId })
   const logins = allTyped(login)
   const typed = logins.find(login => login.host.id === host.id)
   const identity = await usualIdentity(host)
-  const key = refusal && (typed?.key ?? keyOf(host, refusal.identityId))
+  const key = refusal && (typed?.key ?? keyOf(host, refusedId))
   const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
   return {
     host,
+    isForAgents: isForAgent && host.id === target.id,
     target,
     others: logins.filter(login => login !== typed),
     username: typed?.username || identity?.username || host.username,
@@ -105,20 +108,19 @@ const allTyped = (login: Login | undefined) => (login ? [login, ...login.others]
  */
 const untried = new Map<string, Login>()
 
-/** What was typed for the tab's last attempt, unless its host has changed since: then the person is asked again. */
-export function loginToRetry(tabId: string): Login | undefined {
+/** What was typed for the tab's last attempt, unless it serves no more: then the person is asked again. */
+export async function loginToRetry(tabId: string): Promise<Login | undefined> {
   const login = untried.get(tabId)
-  return allTyped(login).every(({ host }) => isUnchanged(host)) ? login : undefined
+  const kept = login ? await callCommand('vm_list_logins') : []
+  return allTyped(login).every(({ host }) => kept.some(({ hostId }) => hostId === host.id))
+    ? login
+    : undefined
 }
-
-/** Whoever lets an agent through a jump host hasn't let it work there. */
-const isForAgents = (tabId: string, { host, target }: Pick<Question, 'host' | 'target'>) =>
-  agentOpening(tabId) !== undefined && host.id === target.id
 
 /** Has the login serve the next attempt of the tab. */
 export async function loadLogin(tabId: string, login: Login): Promise<void> {
   untried.delete(tabId)
-  await keepLogin(login, isForAgents(tabId, login))
+  await keepLogin(login)
   const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
   if (first) untried.set(tabId, { ...first, others })
 }
@@ -129,7 +131,7 @@ export async function askForLogin(
   destination = addressesTo(about.target, useHosts.getState().hosts),
 ) {
   untried.delete(tabId)
-  const question = { ...(await questionFor(about, isForAgents(tabId, about))), destination }
+  const question = { ...(await questionFor(about, agentOpening(tabId) !== undefined)), destination }
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
 
@@ -147,67 +149,57 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
   return host.authType === 'fido2Key' ? usableEntry(host, host.fido2KeyId) : undefined
 }
 
+const usualIdentity = async (host: Host) =>
+  useVault.getState().entries.get((await rememberedLogin(host)) ?? ownIdentity(host) ?? '')
+
 /**
  * The identity that signs in to the host in place of what its record says. Of what somebody has typed for themselves,
  * agents get only a login of the host's usual user: whoever lets agents do something as that user hasn't let them do it
  * as root.
  */
-export async function chosenIdentity(host: Host, isForAgent = false): Promise<string | undefined> {
-  const logins = await callCommand('vm_list_logins')
-  const typed = logins.filter(({ hostId, isStored }) => hostId === host.id && !isStored)
-  const own = typed.find(({ isForAgents }) => !isForAgents)
-  const forAgents = isForAgent ? typed.find(({ isForAgents }) => isForAgents) : undefined
-  const mayServe = !isForAgent || own?.username === (await usualUser(host))
-  return (forAgents ?? (mayServe ? own : undefined))?.identityId ?? rememberedLogin(host)
-}
-
-const usualIdentity = async (host: Host) =>
-  useVault.getState().entries.get((await rememberedLogin(host)) ?? ownIdentity(host) ?? '')
-
-const usualUser = async (host: Host) => (await usualIdentity(host))?.username || host.username
-
-/** The first host on the way for which there is no login: neither stored, nor remembered, nor typed. */
-export async function firstWithoutLogin(target: Host, isForAgent = false): Promise<Host | undefined> {
-  const { hosts } = useHosts.getState()
-  for (const id of routeOf(target, hosts)) {
-    const host = hosts.get(id)
-    const isForThem = isForAgent && id === target.id
-    if (host && needsLogin(host) && !(await chosenIdentity(host, isForThem))) return host
-  }
-  return undefined
+async function chosenIdentity(host: Host, typed: TypedLogin[], isForAgent: boolean) {
+  const logins = typed.filter(({ hostId, isStored }) => hostId === host.id && !isStored)
+  const forAgents = isForAgent && logins.find(({ isForAgents }) => isForAgents)
+  if (forAgents) return forAgents.identityId
+  const own = logins.find(({ isForAgents }) => !isForAgents)
+  const isUsual = async () => own?.username === ((await usualIdentity(host))?.username || host.username)
+  return own && (!isForAgent || (await isUsual())) ? own.identityId : rememberedLogin(host)
 }
 
 /**
- * The identities that sign in to the jump hosts in place of what their records say. The digests show the back end for
- * which state of the records they were chosen.
+ * The identities that sign in on the way to a host in place of what the records say, and the first host there for which
+ * there is no login: neither stored, nor remembered, nor typed. The digests show the back end for which state of the
+ * records the identities were chosen.
  */
-export async function chosenOnRoute(host: Host, identityId: string | undefined) {
+export async function loginsTo(target: Host, isForAgent: boolean) {
   const { hosts } = useHosts.getState()
-  const identityIds = new Map<string, string>()
-  const loginDigests = new Map(identityId ? [[host.id, host.loginDigest]] : [])
-  for (const id of routeOf(host, hosts).slice(0, -1)) {
-    const jumpHost = hosts.get(id)
-    const chosen = jumpHost && (await chosenIdentity(jumpHost))
-    if (!chosen) continue
-    identityIds.set(id, chosen)
-    loginDigests.set(id, jumpHost.loginDigest)
+  const typed = await callCommand('vm_list_logins')
+  const route = routeOf(target, hosts).flatMap(id => hosts.get(id) ?? [])
+  const chosen = new Map<Host, string>()
+  for (const host of route) {
+    const identityId = await chosenIdentity(host, typed, isForAgent && host.id === target.id)
+    if (identityId) chosen.set(host, identityId)
   }
+  const { [target.id]: overrideIdentityId, ...jumpOverrideIdentityIds } = Object.fromEntries(
+    Array.from(chosen, ([{ id }, identityId]) => [id, identityId]),
+  )
   return {
-    jumpOverrideIdentityIds: Object.fromEntries(identityIds),
-    loginDigests: Object.fromEntries(loginDigests),
+    lacking: route.find(host => needsLogin(host) && !chosen.has(host)),
+    logins: {
+      ...(overrideIdentityId && { overrideIdentityId }),
+      jumpOverrideIdentityIds,
+      loginDigests: Object.fromEntries(Array.from(chosen.keys(), host => [host.id, host.loginDigest])),
+    },
   }
 }
-
-const isUnchanged = ({ id, loginDigest }: Host) =>
-  useHosts.getState().hosts.get(id)?.loginDigest === loginDigest
 
 /**
  * Fails when the host's address or login has changed since somebody typed or chose a login for it: that must not go
  * elsewhere.
  */
-function requireUnchanged(host: Host) {
-  if (!isUnchanged(host))
-    throw new Error(`The address or login of "${host.name}" was changed meanwhile. Try again.`)
+function requireUnchanged({ id, name, loginDigest }: Host) {
+  if (useHosts.getState().hosts.get(id)?.loginDigest !== loginDigest)
+    throw new Error(`The address or login of "${name}" was changed meanwhile. Try again.`)
 }
 
 /**
@@ -220,8 +212,8 @@ async function ownKey(host: Host): Promise<Entry | undefined> {
 }
 
 /** Has a login serve its host until the vault is locked, in all windows. The back end refuses it for a changed host. */
-export async function keepLogin(login: Login, isForAgents = false): Promise<void> {
-  const { host, identityId, password, key = await ownKey(host) } = login
+export async function keepLogin(login: Login): Promise<void> {
+  const { host, isForAgents, identityId, password, key = await ownKey(host) } = login
   const username = useVault.getState().entries.get(identityId ?? '')?.username ?? login.username
   const typed = identityId ? { identityId } : { password, sshKeyId: key?.entryId }
   await callCommand('vm_keep_login', {
@@ -233,11 +225,10 @@ export async function keepLogin(login: Login, isForAgents = false): Promise<void
  * Stores the logins that are to be kept. Called only once they have worked: what is stored is never replaced by a
  * guess.
  */
-export const saveLogins = (login: Login | undefined, isForAgent = false) =>
-  allTyped(login).forEach(one => saveLogin(one, isForAgent && one.host.id === one.target.id))
+export const saveLogins = (login: Login | undefined) => allTyped(login).forEach(saveLogin)
 
-function saveLogin(login: Login, isForAgents: boolean) {
-  const { host, identityId, username, password, key, keep, storedIn } = login
+function saveLogin(login: Login) {
+  const { host, isForAgents, identityId, username, password, key, keep, storedIn } = login
   if (!keep) return
   const remember = async () => rememberLogin(host, identityId ?? (await storeTyped(login)))
   const save = async () => {

@@ -154,7 +154,7 @@ export const rememberLogin = async (host: Host, identityId: string) =>
 
 /** Forgets what signs in to the host in place of what its record says, whether it is remembered or was typed for now. */
 export async function forgetLogins(hostId: string): Promise<void> {
-  for (const isForAgents of [false, true]) await callCommand('vm_forget_login', { hostId, isForAgents })
+  await callCommand('vm_forget_login', { hostId })
   await batch([removingOverrides('hostId', hostId)])
   announceRecords('host', [hostId])
 }

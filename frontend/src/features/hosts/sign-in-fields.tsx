@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 
 import { callCommand } from '@/bridge'
+import type { TypedLogin } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput } from '@/ui/field'
@@ -76,23 +77,22 @@ export function SignInFields(props: DraftProps) {
 
 /** What signs in to the host in place of what the fields say: a login that somebody has typed, or had remembered. */
 function OtherLogin({ host }: { host: Host }) {
-  const [typedUser, setTypedUser] = useState<string>()
+  const [typed, setTyped] = useState<TypedLogin[]>([])
   const [identityId, setIdentityId] = useState<string>()
   const identity = useVault(({ entries }) => entries.get(identityId ?? ''))
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(() => {
     const read = async () => {
       const logins = await callCommand('vm_list_logins')
-      const typed = logins.find(one => one.hostId === host.id && !one.isForAgents && !one.isStored)
-      setTypedUser(typed?.username)
+      setTyped(logins.filter(({ hostId, isStored }) => hostId === host.id && !isStored))
       setIdentityId(await rememberedLogin(host))
     }
     read().catch(reportFailure('Could not read the remembered login'))
   }, [host])
-  if (!identity && !typedUser) return null
+  if (!identity && typed.length === 0) return null
   const forget = async () => {
     await forgetLogins(host.id)
-    setTypedUser(undefined)
+    setTyped([])
     setIdentityId(undefined)
   }
   return (
@@ -101,17 +101,19 @@ function OtherLogin({ host }: { host: Host }) {
         <Button busy={saving} onClick={() => handleSubmit(forget)}>
           Forget login
         </Button>
-        <p className="grow text-sm text-muted-foreground">
-          {typedUser ? (
-            <>
-              The login of <bdi>"{typedUser}"</bdi> is used until you lock the vault.
-            </>
-          ) : (
-            <>
-              The login <bdi>"{identity?.label}"</bdi> is remembered on this device.
-            </>
+        <div className="grow text-sm text-muted-foreground">
+          {typed.map(({ username, isForAgents }) => (
+            <p key={Number(isForAgents)}>
+              The login of <bdi>"{username}"</bdi> is used {isForAgents && 'by AI agents '}until you lock the
+              vault.
+            </p>
+          ))}
+          {identity && typed.every(({ isForAgents }) => isForAgents) && (
+            <p>
+              The login <bdi>"{identity.label}"</bdi> is remembered on this device.
+            </p>
           )}
-        </p>
+        </div>
       </div>
       <ErrorLine>{error}</ErrorLine>
     </div>

@@ -7,10 +7,15 @@ import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
-import { attend, cancelAttempt, connectInput, questionAfter, recordUse } from '../connecting/attempts'
 import {
-  chosenIdentity,
-  firstWithoutLogin,
+  attend,
+  cancelAttempt,
+  connectInput,
+  questionAfter,
+  recordUse,
+  type ConnectInput,
+} from '../connecting/attempts'
+import {
   keepLogin,
   questionFor,
   saveLogins,
@@ -122,7 +127,9 @@ const isUnattended = ({ state }: HostTunnels) => state === 'open' || state === '
  */
 async function reconnectAsRemembered(hostId: string, failure: string) {
   const host = useHosts.getState().hosts.get(hostId)
-  if (host && lacksLogin(failure) && (await chosenIdentity(host))) reconnectHost(host)
+  if (!host || !lacksLogin(failure)) return
+  const { input } = await connectInput(host, '')
+  if (input.overrideIdentityId) reconnectHost(host)
 }
 
 const noteOutcome = (hostId: string, outcome: Outcome) =>
@@ -221,19 +228,18 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
   const otherFailures = () => memberOf(useTunnels.getState().used, host.id)?.failed.filter(isOther) ?? []
   noteOutcome(host.id, { failed: otherFailures() })
   attempts.set(connectionId, host.id)
-  let chosen: Awaited<ReturnType<typeof connectInput>> | undefined
+  let chosen: ConnectInput | undefined
   try {
     if (login) await keepLogin(login)
     const isOpen = useTunnels
       .getState()
       .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
-    const lacking = isOpen ? undefined : await firstWithoutLogin(host)
-    if (lacking) {
-      await askForLogin({ host: lacking, target: host, login })
+    const found = await connectInput(host, connectionId)
+    if (found.lacking && !isOpen) {
+      await askForLogin({ host: found.lacking, target: host, login })
       return false
     }
-    const identityId = await chosenIdentity(host)
-    chosen = await connectInput(host, connectionId, identityId)
+    chosen = found.input
     const input = { ...chosen, ...request }
     // The list in the answer can be older than that of the last event, so it isn't used.
     const { failed, opened } = await attend(
@@ -246,7 +252,7 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
     for (const { localPort, message } of failed)
       toast.error(`Could not forward port ${localPort}`, { description: message })
-    if (opened) recordUse(host, identityId)
+    if (opened) recordUse(host, chosen.overrideIdentityId)
     if (opened) saveLogins(login)
     return true
   } catch (failure) {
