@@ -1,6 +1,5 @@
 #include "local_fs/paths.h"
 
-#include "utils/files.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
@@ -63,23 +62,12 @@ std::filesystem::path normalize_path_lexical(std::string_view path) {
     return normal;
 }
 
-Result<void, IoError> check_path(const std::filesystem::path& path) {
-    if (path.native().contains('\0'))
-        return Fail(IoError::other("the path contains a NUL character"));
-    return {};
-}
-
 Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path) {
     TRY(check_path(path));
     const std::unique_ptr<char, decltype(&std::free)> resolved(::realpath(path.c_str(), nullptr), &std::free);
     if (!resolved)
         return Fail(IoError::last());
     return resolved.get();
-}
-
-Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
-    TRY(check_path(path));
-    return velith::own_status(path);
 }
 
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {
@@ -111,12 +99,6 @@ Result<void, IoError> create_parents(const std::filesystem::path& path) {
     if (!path.has_parent_path() || std::filesystem::exists(path.parent_path(), unknown))
         return {};
     return create_folders(path.parent_path());
-}
-
-Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
-                                          const std::filesystem::path& to) {
-    TRY(check_path(to));
-    return velith::rename_to_free_name(from, to);
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

@@ -1,13 +1,8 @@
 #pragma once
 
-#include "error/io_error.h"
-#include "utils/result.h"
+#include "utils/files.h"
 
-#include <filesystem>
 #include <optional>
-#include <string>
-#include <string_view>
-#include <sys/stat.h>
 #include <vector>
 
 namespace velith::local_fs {
@@ -19,14 +14,8 @@ std::optional<std::filesystem::path> home_folder();
 // Never fails: without a home it is the working folder, or else the root.
 std::filesystem::path get_home_dir_path();
 
-// A page may send a NUL inside a path. The system would stop there and take another file.
-Result<void, IoError> check_path(const std::filesystem::path& path);
-
 // Follows every link. The path must exist.
 Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path);
-
-// What the system knows of the entry itself, not of what a link leads to.
-Result<struct stat, IoError> own_status(const std::filesystem::path& path);
 
 // Sorted by their bytes.
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder);
@@ -35,9 +24,6 @@ Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& 
 Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t permissions_of_last = 0777);
 // Makes only the folders above this path, where they are missing.
 Result<void, IoError> create_parents(const std::filesystem::path& path);
-
-// Fails with EEXIST when the new name is taken.
-Result<void, IoError> rename_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // What the page shows: "{not_found}: {path}", "Permission denied: {path}", or "{otherwise}: {system's text}".
 // With an empty `not_found`, a missing file is told like any other failure.

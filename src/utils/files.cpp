@@ -90,7 +90,14 @@ Result<void, IoError> flush_to_disk(const std::filesystem::path& path) {
     return {};
 }
 
+Result<void, IoError> check_path(const std::filesystem::path& path) {
+    if (path.native().contains('\0'))
+        return Fail(IoError::other("the path contains a NUL character"));
+    return {};
+}
+
 Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
+    TRY(check_path(path));
     struct stat status;
     if (::lstat(path.c_str(), &status) < 0)
         return Fail(IoError::last());
@@ -99,6 +106,7 @@ Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
 
 Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
                                           const std::filesystem::path& to) {
+    TRY(check_path(to));
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return {};
     // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.

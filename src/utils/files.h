@@ -23,6 +23,8 @@ Result<void, IoError> set_modified(int file, std::int64_t time);
 // Returns once a file that somebody has written is on the disk, and not only in memory.
 Result<void, IoError> flush_to_disk(const std::filesystem::path& path);
 
+// A page may send a NUL inside a path. The system would stop there and take another file.
+Result<void, IoError> check_path(const std::filesystem::path& path);
 // What the system knows of the entry itself, not of what a link leads to.
 Result<struct stat, IoError> own_status(const std::filesystem::path& path);
 // Fails with EEXIST when the new name is taken.

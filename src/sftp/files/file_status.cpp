@@ -1,6 +1,6 @@
 #include "sftp/files/file_status.h"
 
-#include "local_fs/paths.h"
+#include "utils/files.h"
 
 #include <fmt/format.h>
 
@@ -38,7 +38,7 @@ std::string stamp_of(const FileStatus& status, std::string_view digest) {
 Found local_status(const std::string& path, Links links) {
     struct stat status;
     const auto ask = links == Links::follow ? ::stat : ::lstat;
-    if (!local_fs::check_path(path) || ask(path.c_str(), &status) < 0)
+    if (!check_path(path) || ask(path.c_str(), &status) < 0)
         return Fail(NoStatus{});
     return status_from(status);
 }

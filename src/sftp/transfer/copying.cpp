@@ -1,7 +1,7 @@
 #include "sftp/transfer/copying.h"
 
-#include "local_fs/paths.h"
 #include "sftp/transfer/sha256.h"
+#include "utils/files.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -42,7 +42,7 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
 }
 
 Result<Descriptor, IoError> open_local(const std::string& path, int flags, std::uint32_t permissions) {
-    TRY(local_fs::check_path(path));
+    TRY(check_path(path));
     for (;;) {
         Descriptor file(::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, permissions));
         if (file)

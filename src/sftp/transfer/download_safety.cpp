@@ -1,6 +1,6 @@
 #include "sftp/transfer/download_safety.h"
 
-#include "local_fs/paths.h"
+#include "utils/files.h"
 #include "utils/text.h"
 
 #include <algorithm>
@@ -65,7 +65,7 @@ Result<void, AppError> DownloadLinkCheck::refuse_links(const path& destination) 
         return refusal("Rejected remote path outside download directory", destination.native());
     for (path current = root_;; current /= *next++) {
         if (!checked_dirs_.contains(current.native())) {
-            const auto status = local_fs::own_status(current);
+            const auto status = own_status(current);
             if (!status && status.error().code == ENOENT)
                 return {};
             if (!status)

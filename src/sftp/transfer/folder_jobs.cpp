@@ -3,8 +3,8 @@
 #include "local_fs/paths.h"
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
+#include "sftp/transfer/copying.h"
 #include "sftp/transfer/download_safety.h"
-#include "sftp/transfer/failures.h"
 #include "utils/id.h"
 
 #include <algorithm>
@@ -207,23 +207,22 @@ std::vector<TransferJob> jobs_for(SftpTransferDirection direction, const Transfe
 Result<void, AppError> queue_folder(JobRun& run) {
     const auto& job = run.job;
     const bool is_upload = job.direction == Upload;
-    const auto go_on = [&]() -> Result<void, AppError> {
+    const auto report = [&](std::size_t) { run.activity.touch(); };
+    const auto is_wanted = [&]() -> Result<void, AppError> {
         run.activity.touch();
-        if (run.cancel.stop_requested() || run.stalled.stop_requested())
-            return Fail(cancellation("Transfer cancelled"));
+        TRY(go_on(run));
         return {};
     };
-    const auto report = [&](std::size_t) { run.activity.touch(); };
-    auto tree = TRY(is_upload ? collect_local_tree(job.localPath, Unsendable::leave_out, go_on, report)
+    auto tree = TRY(is_upload ? collect_local_tree(job.localPath, Unsendable::leave_out, is_wanted, report)
                               : collect_remote_tree(*run.sftp, job.remotePath, MAX_DOWNLOAD_ENTRIES, report));
-    TRY(go_on());
+    TRY(go_on(run));
     const TransferRequest request{job.sessionId, job.localPath, job.remotePath, job.parentBatchId};
     TRY(make_folders(*run.sftp, job.direction, request, tree));
     const auto left_out = summary_of(tree.left_out);
     auto jobs = jobs_for(job.direction, request, std::move(tree));
 
     const auto state = run.queue->lock();
-    TRY(go_on());
+    TRY(go_on(run));
     const auto batch = std::ranges::find(state->batches, *job.parentBatchId, &TransferBatch::batchId);
     if (batch != state->batches.end()) {
         batch->totalFiles += jobs.size();

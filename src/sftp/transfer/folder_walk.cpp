@@ -5,6 +5,7 @@
 #include "sftp/files/file_status.h"
 #include "sftp/files/listing.h"
 #include "sftp/paths/paths.h"
+#include "utils/files.h"
 #include "utils/tasks.h"
 
 #include <algorithm>
@@ -66,17 +67,18 @@ class Walk {
         return folder;
     }
 
-    void add_folder(Place folder, const FileStatus& status) {
-        path_bytes_ += folder.path.size();
-        tree_.directories.push_back({folder.relative_path, status.of_copy()});
-        to_list_.push_back(std::move(folder));
-        report();
-    }
-
-    void add_file(Place file, std::uint64_t size) {
-        path_bytes_ += file.path.size();
-        tree_.files.push_back({std::move(file.path), std::move(file.relative_path), size});
-        report();
+    void add(Place entry, const FileStatus& status) {
+        path_bytes_ += entry.path.size();
+        if (status.kind == Kind::folder) {
+            tree_.directories.push_back({entry.relative_path, status.of_copy()});
+            to_list_.push_back(std::move(entry));
+        } else if (status.kind == Kind::regular) {
+            tree_.files.push_back({std::move(entry.path), std::move(entry.relative_path), status.size});
+        } else {
+            tree_.left_out.push_back({std::move(entry.relative_path), status.kind == Kind::link});
+        }
+        if (report_)
+            report_(tree_.files.size());
     }
 
     void leave_unread(Place entry, AppError reason) {
@@ -85,11 +87,6 @@ class Walk {
         if (reason_bytes_ > most_reason_bytes)
             reason = IoError::other("It can't be read");
         tree_.unread.push_back({std::move(entry.path), std::move(entry.relative_path), std::move(reason)});
-    }
-
-    void leave_out(const Place& entry, Kind kind) {
-        path_bytes_ += entry.relative_path.size();
-        tree_.left_out.push_back({entry.relative_path, kind == Kind::link});
     }
 
     std::size_t entries() const {
@@ -114,11 +111,6 @@ class Walk {
     }
 
   private:
-    void report() const {
-        if (report_)
-            report_(tree_.files.size());
-    }
-
     std::vector<Place> to_list_;
     const FolderReport& report_;
     FolderTree tree_;
@@ -141,7 +133,7 @@ auto refusal(fmt::format_string<Arguments...> text, Arguments&&... arguments) {
 }
 
 Result<FileStatus, AppError> inspect_local(const std::string& path) {
-    const auto status = local_fs::own_status(path);
+    const auto status = own_status(path);
     if (!status)
         return Fail(IoError::other(fmt::format("Failed to inspect '{}': {}", path, status.error().text)));
     return status_from(*status);
@@ -247,12 +239,7 @@ Result<void, AppError> add_entries(SftpClient& sftp, Listing& listing, const std
         const auto status = TRY(std::move(inspected));
         if (status.kind == Kind::folder && entry.depth > MAX_DOWNLOAD_DEPTH)
             return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH, root);
-        if (status.kind == Kind::folder)
-            walk.add_folder(std::move(entry), status);
-        else if (status.kind == Kind::regular)
-            walk.add_file(std::move(entry), status.size);
-        else
-            walk.leave_out(entry, status.kind);
+        walk.add(std::move(entry), status);
     }
     return {};
 }
@@ -289,16 +276,14 @@ Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsenda
         }
         for (auto& entry : children(*folder, std::move(*names))) {
             const auto status = inspect_local(entry.path);
-            if (!status)
-                walk.leave_unread(std::move(entry), status.error());
-            else if (status->kind == Kind::folder)
-                walk.add_folder(std::move(entry), *status);
-            else if (status->kind == Kind::regular)
-                walk.add_file(std::move(entry), status->size);
-            else if (unsendable == Unsendable::leave_out)
-                walk.leave_out(entry, status->kind);
-            else
+            const bool is_unsendable =
+                status && status->kind != Kind::folder && status->kind != Kind::regular;
+            if (is_unsendable && unsendable == Unsendable::refuse_folder)
                 return refuse_to_upload(entry.path, status->kind);
+            if (status)
+                walk.add(std::move(entry), *status);
+            else
+                walk.leave_unread(std::move(entry), status.error());
         }
     }
     return walk.finish(own);
