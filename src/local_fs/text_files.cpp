@@ -30,7 +30,10 @@ Result<void, IoError> write(const std::filesystem::path& path, std::string_view 
     if (!S_ISREG(status.st_mode))
         return write_all(file.get(), content);
     if (status.st_size == 0) {
-        TRY(write_all(file.get(), content));
+        if (const auto written = write_all(file.get(), content); !written) {
+            (void)::ftruncate(file.get(), 0); // half a text would pass for a whole one
+            return written;
+        }
         TRY(close_written(std::move(file)));
     } else {
         const auto old = TRY(resolve(path));

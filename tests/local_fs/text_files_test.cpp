@@ -80,10 +80,12 @@ TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {
 
 TEST_F(LocalTextFiles, KeepTheOldTextWhenThereIsNoRoom) {
     put("file", "old");
-    const auto answer =
-        support::on_full_disk(4096, [&] { return write(path("file"), std::string(5000, 'n')); });
-    EXPECT_EQ(answer, R"("Failed to write file: File too large")");
-    EXPECT_EQ(content("file"), "old");
+    for (const auto& [name, text] : {std::pair("file", "old"), {"new", ""}}) {
+        const auto answer =
+            support::on_full_disk(4096, [&] { return write(path(name), std::string(5000, 'n')); });
+        EXPECT_EQ(answer, R"("Failed to write file: File too large")");
+        EXPECT_EQ(content(name), text);
+    }
 }
 
 TEST_F(LocalTextFiles, AreWrittenThemselvesWhereNoOtherFileMayTakeTheirPlace) {

@@ -3,7 +3,6 @@
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/halves.h"
 #include "utils/id.h"
 
@@ -141,7 +140,7 @@ Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends
     if (policy == ConflictPolicy::Rename)
         return generate_rename_path(run, target);
     if (replaced.kind == Kind::link)
-        return Fail(target.is_local ? download_through_link(target.path) : upload_through_link(target.path));
+        return Fail(through_link(json::word_of(run.job.direction), target.path));
     // Somebody can have saved the file while the question was open.
     const bool has_changed =
         run.agreed && (run.agreed->size != replaced.size || run.agreed->modified != replaced.modified);

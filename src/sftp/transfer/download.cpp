@@ -2,7 +2,6 @@
 
 #include "local_fs/replacing.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/halves.h"
 #include "utils/files.h"
 #include "utils/free_space.h"
@@ -40,8 +39,6 @@ Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
     constexpr std::string_view failure = "Failed to create local file";
     std::string path = run.job.localPath;
     const auto old = local_status(path, Links::keep);
-    if (old && old->kind == FileStatus::Kind::link)
-        return Fail(download_through_link(path));
     const bool replaces = old && found && !run.owns_destination;
     if (replaces) { // who may not write the old file can't put another one in its place either
         TRY(logged(open_local(path, O_WRONLY | O_NOFOLLOW), in_download, failure));
@@ -107,12 +104,12 @@ Result<void, IoError> finish(JobRun& run, LocalTarget& target) {
 
 // A file may grow while it is copied, and those of /proc name no size at all. But an odd server can serve one
 // that never ends: what lies beyond the size takes at most half of the room on the disk.
-Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
+Result<void, IoError> leave_room(const JobRun& run, const LocalTarget& target) {
     const auto size = run.job.totalBytes.value_or(0);
-    if (transferred <= size)
+    if (target.size <= size)
         return {};
-    const auto free = free_space(run.job.localPath);
-    return free && transferred - size > *free ? Fail(endless) : Result<void, IoError>();
+    const auto free = free_space(target.path);
+    return free && target.size - size > *free ? Fail(endless) : Result<void, IoError>();
 }
 
 } // namespace
@@ -139,7 +136,7 @@ Result<void, AppError> execute_job_download(JobRun& run, const Found& found) {
         is_disk_at_fault = !written;
         TRY(logged(written, in_download, "Write failed"));
         run.report_progress(target.size += bytes.size());
-        return leave_room(run, target.size);
+        return leave_room(run, target);
     };
     BufferPool pool(buffer_size, kept_buffers);
     if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {

@@ -1,5 +1,6 @@
 #include "sftp/transfer/download_safety.h"
 
+#include "sftp/transfer/failures.h"
 #include "utils/files.h"
 #include "utils/text.h"
 
@@ -52,10 +53,6 @@ Result<path, AppError> join_under_download_root(const path& root, std::string_vi
     return root / below;
 }
 
-AppError download_through_link(const path& link) {
-    return AppError::InvalidInput("Refusing to download through a symbolic link: " + link.native());
-}
-
 DownloadLinkCheck::DownloadLinkCheck(const path& root) : root_(without_idle_segments(root)) {}
 
 Result<void, AppError> DownloadLinkCheck::refuse_links(const path& destination) {
@@ -71,7 +68,7 @@ Result<void, AppError> DownloadLinkCheck::refuse_links(const path& destination) 
             if (!status)
                 return Fail(status.error());
             if (S_ISLNK(status->st_mode))
-                return Fail(download_through_link(current));
+                return Fail(through_link("download", current.native()));
             if (S_ISDIR(status->st_mode))
                 checked_dirs_.insert(current.native());
         }

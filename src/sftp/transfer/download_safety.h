@@ -14,8 +14,6 @@ Result<void, AppError> reject_traversal_in_local_path(std::string_view path);
 Result<std::filesystem::path, AppError> join_under_download_root(const std::filesystem::path& root,
                                                                  std::string_view relative);
 
-AppError download_through_link(const std::filesystem::path& link);
-
 class DownloadLinkCheck {
   public:
     explicit DownloadLinkCheck(const std::filesystem::path& root);

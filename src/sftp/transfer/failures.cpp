@@ -20,8 +20,8 @@ bool is_timed_out(const AppError& error) {
     return io && io->code == ETIMEDOUT;
 }
 
-AppError upload_through_link(const std::string& link) {
-    return AppError::InvalidInput("Refusing to upload through a symbolic link: " + link);
+AppError through_link(std::string_view transfer, std::string_view link) {
+    return AppError::InvalidInput(fmt::format("Refusing to {} through a symbolic link: {}", transfer, link));
 }
 
 IoError as_io_error(const SftpError& error) {

@@ -10,7 +10,8 @@ IoError cancellation(std::string text);
 bool is_cancelled_error(const AppError& error);
 bool is_timed_out(const AppError& error);
 
-AppError upload_through_link(const std::string& link);
+// The transfer is an "upload" or a "download".
+AppError through_link(std::string_view transfer, std::string_view link);
 
 IoError as_io_error(const SftpError& error);
 
