@@ -5,11 +5,9 @@
 #include "local_fs/unpacking_folder.h"
 #include "local_fs/zip_reader.h"
 #include "local_fs/zip_writer.h"
-#include "utils/bytes.h"
 #include "utils/files.h"
 #include "utils/free_space.h"
 #include "utils/log.h"
-#include "utils/random.h"
 #include "utils/text.h"
 
 namespace velith::local_fs {
@@ -43,11 +41,6 @@ Result<std::string, AppError> run_tar(char action, const Archive& archive,
         command.words.insert(command.words.end(), {"--no-same-owner", "--no-same-permissions"});
     const DiskReserve disk(folder);
     return run_local_command(command, "tar", [&] { return disk.check(); });
-}
-
-// What is being written has this name. If velith is killed meanwhile, the half must not pass for the whole.
-std::filesystem::path unfinished(const std::filesystem::path& path) {
-    return path.native() + "." + to_hex(random::os_random<4>());
 }
 
 Result<void, AppError> finish(Result<void, IoError> renamed, const AppError& is_taken) {
@@ -110,7 +103,7 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
         AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native()));
     if (own_status(folder))
         return Fail(is_taken);
-    const auto written = TRY(UnpackingFolder::make(unfinished(folder)));
+    const auto written = TRY(UnpackingFolder::make(temporary_name(folder)));
     TRY(extract(archive, written.path()));
     TRY(finish(written.rename_to(folder), is_taken));
     return {};
@@ -134,7 +127,7 @@ Result<void, Refusal> create_archive(const std::string& base_dir,
         return Fail(is_taken);
     if (existing.error().code != ENOENT)
         return Fail(AppError(existing.error()));
-    const auto written = unfinished(archive);
+    const auto written = temporary_name(archive);
     auto packed = pack(written, *folder, source_names, format);
     if (packed)
         packed = finish(rename_to_free_name(written, archive), is_taken);

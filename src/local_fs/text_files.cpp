@@ -37,7 +37,7 @@ Result<void, IoError> write(const std::filesystem::path& path, std::string_view 
         TRY(close_written(std::move(file)));
     } else {
         const auto old = TRY(resolve(path));
-        auto whole = TRY(StagedFile::beside(folder_of_new_file(old) / ".velith", content));
+        auto whole = TRY(StagedFile::at(temporary_name(folder_of_new_file(old) / ".velith"), content));
         TRY(put_in_place(whole.release(), old));
     }
     // The system writes it to the disk up to half a minute later, and a power cut by then would lose it.

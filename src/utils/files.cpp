@@ -1,5 +1,8 @@
 #include "utils/files.h"
 
+#include "utils/bytes.h"
+#include "utils/random.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -151,20 +154,12 @@ Result<WipedString, UnreadFile> read_regular_file(const std::filesystem::path& p
     return std::move(*content);
 }
 
-Result<StagedFile, IoError> StagedFile::beside(const std::filesystem::path& path, std::string_view content) {
-    std::string temporary = path.string() + ".XXXXXX";
-    const int file = ::mkostemp(temporary.data(), O_CLOEXEC);
-    return fill(file, temporary, content);
+std::filesystem::path temporary_name(const std::filesystem::path& path) {
+    return path.native() + "." + to_hex(random::os_random<8>());
 }
 
 Result<StagedFile, IoError> StagedFile::at(const std::filesystem::path& temporary, std::string_view content) {
-    const int file = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    return fill(file, temporary, content);
-}
-
-Result<StagedFile, IoError> StagedFile::fill(int opened, const std::filesystem::path& temporary,
-                                             std::string_view content) {
-    Descriptor file(opened);
+    Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
     if (!file)
         return Fail(IoError::last());
     StagedFile staged(temporary);
@@ -191,7 +186,7 @@ Result<void, IoError> StagedFile::rename_to(const std::filesystem::path& path) {
 }
 
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content) {
-    return TRY(StagedFile::beside(path, content)).rename_to(path);
+    return replace_file(path, content, temporary_name(path));
 }
 
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content,

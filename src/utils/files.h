@@ -46,12 +46,14 @@ struct UnreadFile {
 // it, and no more than `limit` + 1 bytes are read whatever size the file claims. Links are followed.
 Result<WipedString, UnreadFile> read_regular_file(const std::filesystem::path& path, std::size_t limit);
 
+// For what is being written, another one each time. If velith is killed meanwhile, the half must not pass for
+// the whole.
+std::filesystem::path temporary_name(const std::filesystem::path& path);
+
 // A content that is whole on the disk under a temporary name, for the user alone to read. Unless it is given
 // its real name, it is removed again.
 class StagedFile {
   public:
-    // Writes the file under a free name beside `path`.
-    static Result<StagedFile, IoError> beside(const std::filesystem::path& path, std::string_view content);
     // Writes the file under the given name, which must be free.
     static Result<StagedFile, IoError> at(const std::filesystem::path& temporary, std::string_view content);
 
@@ -67,9 +69,6 @@ class StagedFile {
 
   private:
     explicit StagedFile(std::filesystem::path temporary) : temporary_(std::move(temporary)) {}
-
-    static Result<StagedFile, IoError> fill(int opened, const std::filesystem::path& temporary,
-                                            std::string_view content);
 
     std::filesystem::path temporary_;
 };
