@@ -2,7 +2,6 @@
 
 #include "agents/policy/visible_text.h"
 #include "agents/runtime/asking.h"
-#include "cache/files/device_cache.h"
 #include "sftp/elevation/start_sftp.h"
 #include "utils/log.h"
 
@@ -47,12 +46,8 @@ Result<SecureString, std::string> ask_for_password(const Mandate& mandate, Activ
 
 // A login by key may have led here without a question about the host's key.
 Result<void, std::string> require_confirmed_key(const Mandate& mandate, const AgentConnection& connection) {
-    const auto& app = mandate.runtime.app();
-    auto& device = *app.state<cache::DeviceCache>();
-    const ssh::UnattendedVerifier verify(TRY(ssh::known_hosts::KnownHostsAccess::for_connection(
-                                             *app.state<key_manager::KeyManagerState>(), device.keys,
-                                             device.folder, mandate.agent.owner_epoch)),
-                                         {}, ssh::HostKeyPolicy::from_settings(app));
+    const auto verify =
+        TRY(ssh::HostKeyVerifier::for_connection(mandate.runtime.app(), mandate.agent.owner_epoch, {}));
     auto host = connection.key_context();
     host.sends_password = true;
     if (!verify(host, connection.ssh().server_key(), mandate.stop))

@@ -59,7 +59,7 @@ Result<KnownHosts, std::string> KnownHostsAccess::current() const {
     return hosts;
 }
 
-Result<void, UpdateError> KnownHostsAccess::update(const std::function<bool(KnownHosts&)>& change) const {
+Result<void, UpdateError> KnownHostsAccess::update(const std::function<void(KnownHosts&)>& change) const {
     const auto owner = [&]() -> Result<void, UpdateError> {
         if (auto same = ensure_owner(); !same)
             return Fail(UpdateError{true, std::move(same).error()});
@@ -82,7 +82,9 @@ Result<void, UpdateError> KnownHostsAccess::update(const std::function<bool(Know
         return saved(Fail(std::move(loaded).error().text));
     const bool opened = loaded.has_value();
     auto hosts = or_none(std::move(loaded));
-    if (!change(hosts))
+    const auto before = hosts;
+    change(hosts);
+    if (hosts == before)
         return {};
     TRY(owner());
     if (!opened)

@@ -29,8 +29,8 @@ class KnownHostsAccess {
     // A file that can't be read or decrypted counts as empty. Fails when the account has changed.
     Result<KnownHosts, std::string> current() const;
 
-    // `change` says whether it changed anything: if not, nothing is written.
-    Result<void, UpdateError> update(const std::function<bool(KnownHosts&)>& change) const;
+    // Writes nothing if nothing was changed.
+    Result<void, UpdateError> update(const std::function<void(KnownHosts&)>& change) const;
 
   private:
     KnownHostsAccess(key_manager::KeyManagerState& keys, std::uint64_t owner_epoch, const Clock& clock)

@@ -22,16 +22,11 @@ const Pin* KnownHosts::noted(const Place& place) const {
     return pin == pins.end() ? nullptr : &pin->second;
 }
 
-bool KnownHosts::is_confirmed(const Place& place, std::string_view fingerprint) const {
-    return std::ranges::any_of(counting_for(place), [&](const std::string& counting) {
-        const auto pin = pins.find(counting);
-        return pin != pins.end() && pin->second.confirmed && pin->second.fingerprint == fingerprint;
-    });
-}
-
-const Pin* KnownHosts::confirmed(const Place& place) const {
+const Pin* KnownHosts::confirmed(const Place& place, std::optional<std::string_view> fingerprint) const {
     for (const auto& counting : counting_for(place))
-        if (const auto pin = pins.find(counting); pin != pins.end() && pin->second.confirmed)
+        if (const auto pin = pins.find(counting);
+            pin != pins.end() && pin->second.confirmed &&
+            pin->second.fingerprint == fingerprint.value_or(pin->second.fingerprint))
             return &pin->second;
     return nullptr;
 }
@@ -42,64 +37,41 @@ void KnownHosts::confirm(const Place& place, const std::string& fingerprint,
 }
 
 void KnownHosts::note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type) {
-    pins.try_emplace(place.text(), fingerprint, false, std::move(type));
+    auto& pin = pins.try_emplace(place.text(), fingerprint).first->second;
+    if (pin.fingerprint == fingerprint)
+        pin.type = std::move(type);
 }
 
-bool KnownHosts::note_type(const Place& place, std::string_view fingerprint, const std::string& type) {
-    bool has_changed = false;
-    for (const auto& counting : counting_for(place))
-        if (const auto pin = pins.find(counting);
-            pin != pins.end() && pin->second.fingerprint == fingerprint && !pin->second.type) {
-            pin->second.type = type;
-            has_changed = true;
-        }
-    return has_changed;
-}
-
-CredentialCheck KnownHosts::check_credential(std::string_view host_id, std::string_view identity_id,
-                                             std::string_view endpoint, std::string_view fingerprint) const {
-    const auto approval = std::ranges::find_if(approvals, [&](const Approval& approval) {
-        return approval.hostId == host_id && approval.identityId == identity_id;
+bool KnownHosts::is_approved(std::string_view host_id, std::string_view identity_id,
+                             std::string_view fingerprint) const {
+    return std::ranges::any_of(approvals, [&](const Approval& approval) {
+        return approval.hostId == host_id && approval.identityId == identity_id &&
+               approval.fingerprint == fingerprint;
     });
-    if (approval == approvals.end())
-        return CredentialCheck::none;
-    if (approval->endpoint != endpoint)
-        return CredentialCheck::other_endpoint;
-    return approval->fingerprint == fingerprint ? CredentialCheck::approved
-                                                : CredentialCheck::other_fingerprint;
 }
 
 void KnownHosts::approve(Approval approval) {
-    std::erase_if(approvals, [&](const Approval& earlier) {
+    const auto earlier = std::ranges::find_if(approvals, [&](const Approval& earlier) {
         return earlier.hostId == approval.hostId && earlier.identityId == approval.identityId;
     });
-    approvals.push_back(std::move(approval));
+    if (earlier == approvals.end())
+        approvals.push_back(std::move(approval));
+    else
+        *earlier = std::move(approval);
 }
 
-bool KnownHosts::forget(const Place& place, const std::optional<std::string>& recorded) {
-    const auto* known = noted(place) || recorded ? noted(place) : confirmed(place);
-    const auto key = known ? known->fingerprint : recorded;
-    std::size_t gone = pins.erase(place.text());
-    for (const auto& counting : counting_for(place))
-        if (const auto pin = pins.find(counting); pin != pins.end() && pin->second.fingerprint == key) {
-            pins.erase(pin);
-            ++gone;
-        }
-    gone += std::erase_if(approvals, [&](const Approval& approval) {
-        return approval.endpoint == place.endpoint && approval.fingerprint == key;
-    });
-    return gone > 0;
-}
-
-bool KnownHosts::forget(std::string_view hostname, std::uint16_t port) {
-    const auto forgotten = endpoint(hostname, port);
-    const auto pins_gone = std::erase_if(pins, [&](const auto& pin) {
+void KnownHosts::forget(std::string_view hostname, std::uint16_t port,
+                        const std::optional<std::string>& fingerprint) {
+    const auto is_meant = [&](std::string_view met_at, const std::string& key) {
+        return met_at == endpoint(hostname, port) && key == fingerprint.value_or(key);
+    };
+    std::erase_if(pins, [&](const auto& pin) {
         const auto place = json::read<Place>(pin.first);
-        return (place ? place->endpoint : pin.first) == forgotten;
+        return is_meant(place ? place->endpoint : pin.first, pin.second.fingerprint);
     });
-    const auto approvals_gone =
-        std::erase_if(approvals, [&](const Approval& approval) { return approval.endpoint == forgotten; });
-    return pins_gone + approvals_gone > 0;
+    std::erase_if(approvals, [&](const Approval& approval) {
+        return is_meant(approval.endpoint, approval.fingerprint);
+    });
 }
 
 } // namespace velith::ssh::known_hosts

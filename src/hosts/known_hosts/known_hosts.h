@@ -14,8 +14,9 @@ namespace velith::ssh::known_hosts {
 
 // A host key that the person has confirmed counts for that address, that way through jump hosts and that
 // vault. One's own also counts for teams' hosts that are reached the same way. One that was confirmed without
-// jump hosts counts behind any, for the same hosts. Until such a key is there, velith sends no password: not
-// to sign in, not for sudo, not for agents.
+// jump hosts counts behind any, for the same hosts. A tab that is connected again takes it along when its
+// host is reached otherwise by then. Until such a key is there, velith sends no password: not to sign in, not
+// for sudo, not for agents.
 
 // Where a key is met: a teammate's host can have any address, and a jump host can lead from there to any
 // machine.
@@ -56,8 +57,6 @@ struct Approval {
 };
 BOOST_DESCRIBE_STRUCT(Approval, (), (hostId, identityId, endpoint, fingerprint))
 
-enum class CredentialCheck : std::uint8_t { none, other_endpoint, other_fingerprint, approved };
-
 // What one account trusts on this device.
 struct KnownHosts {
     std::map<std::string, Pin> pins; // by the texts of their places
@@ -65,23 +64,19 @@ struct KnownHosts {
 
     // The key that the server had here until now, confirmed or not.
     const Pin* noted(const Place& place) const;
-    bool is_confirmed(const Place& place, std::string_view fingerprint) const;
-    // A key that counts here, if there is one.
-    const Pin* confirmed(const Place& place) const;
+    // The confirmed key that counts here: that one, or any.
+    const Pin* confirmed(const Place& place, std::optional<std::string_view> fingerprint = {}) const;
     void confirm(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
-    // Leaves what is known already.
+    // Leaves another key that is known here, and adds the type to the same one.
     void note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
-    // Notes the type of a key that is known here without one. False when there is nothing to note.
-    bool note_type(const Place& place, std::string_view fingerprint, const std::string& type);
-    CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,
-                                     std::string_view endpoint, std::string_view fingerprint) const;
+    bool is_approved(std::string_view host_id, std::string_view identity_id,
+                     std::string_view fingerprint) const;
     // Replaces an earlier approval for the same host and identity.
     void approve(Approval approval);
-    // Forgets the key that the server has here, also where else it counts for this place, and what was
-    // approved for it. `recorded` is the one in the host's record. False when there was nothing.
-    bool forget(const Place& place, const std::optional<std::string>& recorded);
-    // Removes the pins of all places with this endpoint, and its approvals. False when there were none.
-    bool forget(std::string_view hostname, std::uint16_t port);
+    // Forgets the servers with this address, or only the one with that key, wherever their keys count, and
+    // what was approved for them.
+    void forget(std::string_view hostname, std::uint16_t port,
+                const std::optional<std::string>& fingerprint = {});
 
     bool operator==(const KnownHosts&) const = default;
 };

@@ -1,12 +1,9 @@
 #include "sftp/manager/open_session.h"
 
-#include "cache/files/device_cache.h"
+#include "hosts/manager.h"
 #include "sftp/elevation/run_script.h"
 #include "sftp/manager/route_auth.h"
 #include "ssh/connection/expired_password.h"
-#include "ssh/host_key/interactive_verifier.h"
-#include "ssh/host_key/presented_key.h"
-#include "ssh/host_key/seen_keys.h"
 #include "utils/id.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
@@ -28,7 +25,6 @@ struct Destination {
 struct FileServer {
     std::shared_ptr<SftpClient> client;
     std::string home;
-    std::optional<ssh::keys::ParsedKey> parsed_key; // the key that signed in, if it had to be parsed
 };
 
 struct FailedStep {
@@ -47,13 +43,6 @@ AppError connection_failed(std::string text) {
     return SshError::ConnectionFailed(std::move(text));
 }
 
-template <class T, class Error>
-Result<T, FailedStep> step(const char* phrase, Result<T, Error> result) {
-    if (!result)
-        return Fail(FailedStep{phrase, result.error().text});
-    return std::move(*result);
-}
-
 Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, const std::string& id) {
     const auto manager = hosts.lock();
     const auto* host = manager->find(id);
@@ -69,39 +58,6 @@ Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, c
 }
 
 using Former = std::shared_ptr<StoredSftpSession>;
-
-std::optional<std::string> key_type(const StoredSftpSession& session) {
-    const auto key = ssh::inspect_presented_key(session.ssh ? session.ssh->server_key() : "");
-    return key ? std::optional(key->type) : std::nullopt;
-}
-
-// Asks about host keys where needed. The key that the host had in the session before counts as it did there,
-// also at another address.
-ssh::HostKeyVerifier verifier(const shell::App& app, const ssh::known_hosts::KnownHostsAccess& access,
-                              const Former& former, const SftpOpenSessionInput& input,
-                              const Attempt& attempt) {
-    ssh::InteractiveHostKeyVerifier verify(
-        app, *app.state<hosts::HostManagerState>(), attempt, access,
-        ssh::connect_as(input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds),
-        ssh::HostKeyPolicy::from_settings(app));
-    const auto recognise = [=](const ssh::HostKeyContext& host, const std::string& key_line) {
-        const auto key = ssh::inspect_presented_key(key_line);
-        if (host.hop || !key || !former || !former->ssh || key_line != former->ssh->server_key())
-            return;
-        (void)access.update([&](ssh::known_hosts::KnownHosts& known) {
-            const bool is_new = known.is_confirmed(former->key_context.place(), key->fingerprint) &&
-                                !known.is_confirmed(host.place(), key->fingerprint);
-            if (is_new)
-                known.confirm(host.place(), key->fingerprint, key->type);
-            return is_new;
-        });
-    };
-    return [=](const ssh::HostKeyContext& host, const std::string& key_line,
-               const std::stop_token& stop) mutable {
-        recognise(host, key_line);
-        return verify(host, key_line, stop);
-    };
-}
 
 // What a host says on the error output of a file server that ends at once.
 std::string last_words(ssh::SshConnection& connection, const std::stop_token& stop) {
@@ -131,18 +87,14 @@ std::string why_no_file_server(const std::string& said) {
     return "This host has no file server (SFTP)" + (said.empty() ? "" : ": " + said);
 }
 
-Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection,
-                                                   const ssh::HostKeyContext& host, const ssh::Login& login,
-                                                   const ssh::jump::RouteOptions& options,
+Result<FileServer, FailedStep> finish_connect_sftp(const ssh::jump::RouteOptions& options,
+                                                   ssh::jump::OpenedRoute& route, const ssh::Login& login,
                                                    const std::stop_token& stop) {
-    auto signed_in = TRY(
-        step("Authentication failed", ssh::authenticate_session(connection, login, options.vault, {}, stop)));
+    if (const auto signed_in = ssh::jump::sign_in(options, route, login, stop); !signed_in)
+        return Fail(FailedStep{"Authentication failed", signed_in.error().text});
     log::debug("[SFTP] finish_connect_sftp: Authentication successful");
-    options.report->signed_in(host, login, signed_in);
-    if (options.keepalive.interval)
-        connection.keep_alive(*options.keepalive.interval);
 
-    auto started = start_file_server(connection, stop);
+    auto started = start_file_server(*route.connection.host, stop);
     if (!started) {
         constexpr const char* phrases[] = {"Failed to open SSH channel", "Failed to request SFTP subsystem",
                                            "Failed to create SFTP session"};
@@ -151,9 +103,12 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
     }
     auto& client = *started;
     log::debug("[SFTP] finish_connect_sftp: SFTP session created");
-    auto home = text::to_utf8(TRY(step("Failed to get remote home directory", client->real_path("", stop))));
+    const auto path = client->real_path("", stop);
+    if (!path)
+        return Fail(FailedStep{"Failed to get remote home directory", path.error().text});
+    auto home = text::to_utf8(*path);
     log::info("[SFTP] finish_connect_sftp: Connection successful, remote home: {}", home);
-    return FileServer{std::move(client), std::move(home), std::move(signed_in.parsed_key)};
+    return FileServer{std::move(client), std::move(home)};
 }
 
 // The steps of opening a session that can be cancelled.
@@ -161,7 +116,6 @@ Result<Connected, AppError> connect(const shell::App& app, const Former& former,
                                     const SftpOpenSessionInput& input, const Attempt& attempt) {
     auto& hosts = *app.state<hosts::HostManagerState>();
     auto& vault = *app.state<vault::VaultManagerState>();
-    auto& device = *app.state<cache::DeviceCache>();
     const auto& host_id = input.hostEntryId;
     const auto stop = attempt.stop_token();
 
@@ -175,19 +129,20 @@ Result<Connected, AppError> connect(const shell::App& app, const Former& former,
               "keys: {})",
               caller, host_id, is_parsed, hops.size(), keepalive.display(), policy.display());
 
-    auto known_hosts = ssh::known_hosts::KnownHostsAccess::for_connection(
-        *app.state<key_manager::KeyManagerState>(), device.keys, device.folder, epoch);
-    if (!known_hosts)
-        return Fail(connection_failed(known_hosts.error()));
+    auto verify = ssh::HostKeyVerifier::for_connection(
+        app, epoch, ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds),
+        &attempt);
+    if (!verify)
+        return Fail(connection_failed(verify.error()));
     const ssh::jump::RouteOptions options{
         .vault = vault,
-        .verify = ssh::telling_of_seen_keys(app, verifier(app, *known_hosts, former, input, attempt)),
-        .known_hosts = std::move(*known_hosts),
-        .former_key_type = former ? key_type(*former) : std::nullopt,
+        .verify = std::move(*verify),
         .report = ssh::jump::ProgressReporter(app, attempt.id()),
         .keepalive = keepalive,
     };
-    const auto target = ssh::HostKeyContext::for_host(host_id, host, login.method);
+    auto target = ssh::HostKeyContext::for_host(host_id, host, login.method);
+    if (former)
+        target.former_place = former->key_context.place();
     auto opened = ssh::jump::open_route(options, hops, target, login.params.username, stop);
     if (!opened) {
         if (!stop.stop_requested())
@@ -196,15 +151,13 @@ Result<Connected, AppError> connect(const shell::App& app, const Former& former,
     }
 
     auto& [connection, names, parsed_keys] = *opened;
-    auto server = finish_connect_sftp(*connection.host, target, login, options, stop);
+    auto server = finish_connect_sftp(options, *opened, login, stop);
     if (!server) {
         const auto& [phrase, cause] = server.error();
         if (!stop.stop_requested())
             log::error("[SFTP] {}: Authentication failed: {}", caller, phrase);
         return Fail(connection_failed(names.target_error(phrase + ": " + cause)));
     }
-    if (server->parsed_key && login.key_entry_id)
-        parsed_keys.emplace_back(*login.key_entry_id, std::move(*server->parsed_key));
     return Connected{std::move(connection), login.params, std::move(*server), std::move(parsed_keys)};
 }
 

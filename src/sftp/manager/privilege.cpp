@@ -1,9 +1,8 @@
 #include "sftp/manager/privilege.h"
 
-#include "cache/files/device_cache.h"
 #include "sftp/elevation/start_sftp.h"
 #include "sftp/files/failure.h"
-#include "ssh/host_key/interactive_verifier.h"
+#include "ssh/host_key/verifier.h"
 #include "utils/number.h"
 #include "utils/text.h"
 
@@ -18,12 +17,8 @@ Result<void, AppError> confirm_host_key(const shell::App& app, SftpSessionManage
     host.sends_password = true;
     const auto attempt = app.state<ssh::ConnectionManager>()->register_connection(session_id);
     const auto confirm = [&]() -> Result<void, std::string> {
-        auto& device = *app.state<cache::DeviceCache>();
-        ssh::InteractiveHostKeyVerifier verify(app, *app.state<hosts::HostManagerState>(), attempt,
-                                               TRY(ssh::known_hosts::KnownHostsAccess::for_connection(
-                                                   *app.state<key_manager::KeyManagerState>(), device.keys,
-                                                   device.folder, sessions.owner_epoch())),
-                                               {}, ssh::HostKeyPolicy::from_settings(app));
+        const auto verify =
+            TRY(ssh::HostKeyVerifier::for_connection(app, sessions.owner_epoch(), {}, &attempt));
         return verify(host, session->ssh->server_key(), attempt.stop_token());
     };
     return reworded(confirm(), [](std::string& text) -> AppError { return IoError::other(std::move(text)); });

@@ -2,7 +2,6 @@
 
 #include "ssh/connect/connect_host.h"
 #include "ssh/connect/update_gate.h"
-#include "ssh/host_key/interactive_verifier.h"
 #include "ssh/session/manager.h"
 #include "ssh/session_log/start.h"
 #include "ssh/types/connect_input.h"
@@ -36,11 +35,7 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
                                             const HostChoice& choice, const std::string& session_id,
                                             const Attempt& attempt) {
     const ConnectOptions options{
-        .verifier =
-            [&](known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy) {
-                return InteractiveHostKeyVerifier(app, *app.state<hosts::HostManagerState>(), attempt,
-                                                  std::move(access), std::move(connect_as), policy);
-            },
+        .attempt = &attempt,
         .report = jump::ProgressReporter(app, attempt.id()),
         .listener = DecryptionListener{app, session_id},
         .security_key_prompts = SecurityKeyPrompts{app, session_id},
@@ -72,8 +67,11 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     // Registered before the account's epoch is read: a change of account cancels only what is registered.
     auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
-    const HostChoice choice{input.hostEntryId,  input.overrideIdentityId, input.jumpOverrideIdentityIds,
-                            input.loginDigests, input.hardwareKeyTeamIds, input.destination};
+    HostChoice choice{input.hostEntryId,  input.overrideIdentityId, input.jumpOverrideIdentityIds,
+                      input.loginDigests, input.hardwareKeyTeamIds, input.destination};
+    const auto before = input.continues ? sessions.record(input.continues->sessionId) : nullptr;
+    if (before)
+        choice.former_place = before->lock()->place;
     auto terminal = open_terminal(app, epoch, choice, answer.sessionId, attempt);
     if (!attempt.complete()) {
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);
@@ -83,15 +81,14 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     auto started = session_log::start_for_session(app, epoch, host, input, answer.sessionId);
     answer.sessionLog = std::move(started.status);
     OpenedShell opened{std::move(connection.host), std::move(shell), std::move(connection.jump_hosts),
-                       std::move(destination)};
-    if (input.continues) {
-        if (const auto shared = sessions.record(input.continues->sessionId)) {
-            const auto before = shared->lock();
-            opened.history = before->history;
-            answer.isOtherMachine = before->server_key != opened.connection->server_key();
-        }
-        opened.divider = input.continues->divider;
+                       std::move(destination), connection.key_context.place()};
+    if (before) {
+        const auto record = before->lock();
+        opened.history = record->history;
+        answer.isOtherMachine = record->server_key != opened.connection->server_key();
     }
+    if (input.continues)
+        opened.divider = input.continues->divider;
     TRY(sessions.add_session_for_owner(epoch, answer.sessionId, std::move(opened), std::move(started.log)));
     log::info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,
               answer.sessionId);

@@ -4,6 +4,7 @@
 #include "hosts/known_hosts/access.h"
 #include "hosts/known_hosts/endpoint.h"
 #include "hosts/manager.h"
+#include "ssh/host_key/judge.h"
 #include "ssh/jump/route.h"
 #include "utils/log.h"
 
@@ -14,7 +15,6 @@ namespace {
 using hosts::HostManagerState;
 using key_manager::KeyManagerState;
 using known_hosts::KnownHosts;
-using known_hosts::Place;
 using Text = std::string;
 using OptionalText = std::optional<std::string>;
 
@@ -44,25 +44,19 @@ Result<OwnKnownHosts, Text> own_known_hosts(KeyManagerState& account, cache::Dev
         epoch};
 }
 
-struct Found {
-    Place place;
-    OptionalText recorded; // the key in the host's record
-};
-
 // Nothing for a host that isn't loaded or has no valid route: nobody can have connected to it as it is.
-std::optional<Found> find_place(const hosts::HostManager& hosts, const Text& host_id) {
-    const auto host = hosts.hosts().find(host_id);
-    const auto route = jump::resolve_route(hosts.hosts(), host_id);
+std::optional<HostKeyContext> find_host(HostManagerState& state, const Text& host_id) {
+    const auto hosts = state.lock();
+    const auto route = jump::resolve_route(hosts->hosts(), host_id);
     if (!route)
         return std::nullopt;
-    Found found{{known_hosts::endpoint(host->second.host, host->second.port), {}, host->second.teamId},
-                host->second.serverFingerprint};
+    auto host = HostKeyContext::for_host(host_id, *hosts->find(host_id), {});
     for (const auto& [id, jump_host] : *route)
-        found.place.way.push_back(known_hosts::endpoint(jump_host.host, jump_host.port));
-    return found;
+        host.way.push_back(known_hosts::endpoint(jump_host.host, jump_host.port));
+    return host;
 }
 
-// Forgets the key of one host, or that of all machines with this address. Gives the ids of the hosts that
+// Forgets the key of one host, or those of all machines with this address. Gives the ids of the hosts that
 // lost their saved fingerprint: the page has to seal and store them again. When the key of a team's host is
 // forgotten, one's own hosts with that address keep theirs: a teammate could otherwise have the user forget
 // the key of another server.
@@ -71,9 +65,12 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
                                                      std::uint16_t port, const OptionalText& team_id,
                                                      const OptionalText& host_id) {
     const auto [access, epoch] = TRY(own_known_hosts(account, device));
-    const auto meant = host_id ? find_place(*hosts.lock(), *host_id) : std::nullopt;
+    const auto meant = host_id ? find_host(hosts, *host_id) : std::nullopt;
+    OptionalText key; // nothing for all
     const auto forgotten = access.update([&](KnownHosts& known) {
-        return meant ? known.forget(meant->place, meant->recorded) : known.forget(hostname, port);
+        if (meant)
+            key = known_key(known, *meant).value_or(known_hosts::Pin()).fingerprint;
+        known.forget(hostname, port, key);
     });
     // If the change couldn't be saved, the host key is still in the file and still trusted.
     if (!forgotten)
@@ -89,7 +86,7 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     for (const auto& [id, host] : manager->hosts())
         if (!host.teamId && host.serverFingerprint &&
             known_hosts::endpoint(host.host, host.port) == known_hosts::endpoint(hostname, port) &&
-            (!meant || find_place(*manager, id).value_or(*meant).place == meant->place))
+            (!meant || id == host_id || host.serverFingerprint == key))
             ids.push_back(id);
     for (const auto& id : ids)
         manager->find(id)->serverFingerprint.reset();
@@ -105,20 +102,16 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
 Result<void, Text> host_approve_logins(HostManagerState& hosts, KeyManagerState& account,
                                        cache::DeviceCache& device, const std::vector<HostLogin>& logins) {
     const auto approved = TRY(own_known_hosts(account, device)).access.update([&](KnownHosts& known) {
-        bool has_changed = false;
         for (const auto& [host_id, identity_id, hostname, port] : logins) {
-            const auto host = find_place(*hosts.lock(), host_id);
-            if (!host || host->place.endpoint != known_hosts::endpoint(hostname, port))
+            const auto host = find_host(hosts, host_id);
+            const auto endpoint = known_hosts::endpoint(hostname, port);
+            if (!host || host->place().endpoint != endpoint)
                 continue;
-            const auto* confirmed = known.confirmed(host->place);
-            const bool is_recorded = host->recorded && !host->place.team_id;
-            if (!is_recorded && !confirmed)
-                continue;
-            known.approve({host_id, identity_id, host->place.endpoint,
-                           is_recorded ? *host->recorded : confirmed->fingerprint});
-            has_changed = true;
+            if (host->synced_fingerprint && !host->team_id)
+                known.approve({host_id, identity_id, endpoint, *host->synced_fingerprint});
+            else if (const auto* confirmed = known.confirmed(host->place()))
+                known.approve({host_id, identity_id, endpoint, confirmed->fingerprint});
         }
-        return has_changed;
     });
     if (!approved)
         return Fail(approved.error().text);

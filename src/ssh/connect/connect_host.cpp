@@ -1,8 +1,6 @@
 #include "ssh/connect/connect_host.h"
 
-#include "cache/files/device_cache.h"
 #include "hosts/manager.h"
-#include "ssh/host_key/seen_keys.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
@@ -70,9 +68,10 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
                                               const HostChoice& choice, const ConnectOptions& options,
                                               const std::stop_token& stop) {
     auto& vault = *app.state<vault::VaultManagerState>();
-    auto& device = *app.state<cache::DeviceCache>();
-    auto known_hosts = TRY(needing_user(known_hosts::KnownHostsAccess::for_connection(
-        *app.state<key_manager::KeyManagerState>(), device.keys, device.folder, epoch)));
+    auto verify = TRY(needing_user(HostKeyVerifier::for_connection(
+        app, epoch,
+        connect_as(choice.host_id, choice.override_identity_id, choice.jump_override_identity_ids),
+        options.attempt)));
     auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
     auto destination = destination_of(vault, choice, host, hops, credentials);
@@ -83,27 +82,22 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         if (auto checked = refuse_security_keys(host, credentials, *options.advice_for_touch); !checked)
             return Fail(ConnectFailure{std::move(checked).error(), true});
     auto keepalive = Keepalive::from_settings(app);
-    const auto policy = HostKeyPolicy::from_settings(app);
     log::info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}, new host keys: {}",
-              choice.host_id, hops.size(), keepalive.display(), policy.display());
+              choice.host_id, hops.size(), keepalive.display(), HostKeyPolicy::from_settings(app).display());
     if (!keepalive.interval)
         keepalive = options.keepalive_when_off;
 
     const jump::RouteOptions route_options{
         .vault = vault,
-        .verify =
-            telling_of_seen_keys(app, options.verifier(known_hosts,
-                                                       connect_as(choice.host_id, choice.override_identity_id,
-                                                                  choice.jump_override_identity_ids),
-                                                       policy)),
-        .known_hosts = std::move(known_hosts),
+        .verify = std::move(verify),
         .report = options.report,
         .listener = options.listener,
         .security_key_prompts = options.security_key_prompts,
         .keepalive = keepalive,
     };
     const auto& login = credentials.target;
-    const auto target = HostKeyContext::for_host(choice.host_id, host, login.method);
+    auto target = HostKeyContext::for_host(choice.host_id, host, login.method);
+    target.former_place = choice.former_place;
     auto opened = jump::open_route(route_options, credentials.hops, target, login.params.username, stop);
     if (!opened) {
         if (!stop.stop_requested())
@@ -111,21 +105,13 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         return Fail(ConnectFailure{"Failed to connect: " + opened.error().text, opened.error().needs_user});
     }
     auto& [connection, names, parsed_keys] = *opened;
-    auto signed_in = authenticate_session(*connection.host, login, vault, options.listener, stop,
-                                          options.security_key_prompts);
-    if (!signed_in) {
+    if (const auto signed_in = jump::sign_in(route_options, *opened, login, stop); !signed_in) {
         const auto& error = signed_in.error();
         if (!stop.stop_requested())
             log::error("[SSH] Authentication failed: {}", error.with_causes());
         const auto text = options.tells_causes ? error.with_causes() : error.outermost();
         return Fail(ConnectFailure{"Failed to connect: " + names.target_error(text), error.needs_user()});
     }
-    if (options.report)
-        options.report->signed_in(target, login, *signed_in);
-    if (keepalive.interval)
-        connection.host->keep_alive(*keepalive.interval);
-    if (signed_in->parsed_key && login.key_entry_id)
-        parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in->parsed_key));
     cache_parsed_keys(vault, epoch, std::move(parsed_keys));
     auto team_ids = jump::route_teams(host, hops);
     return ConnectedHost{std::move(connection), std::move(names),    std::move(host),
@@ -136,10 +122,6 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
 
 ConnectOptions unattended_options(std::string advice_for_touch) {
     return {
-        .verifier =
-            [](known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy) {
-                return UnattendedVerifier(std::move(access), std::move(connect_as), policy);
-            },
         .keepalive_when_off = {30s},
         .timeout = 120s,
         .advice_for_touch = std::move(advice_for_touch),

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ssh/connect/route_credentials.h"
-#include "ssh/host_key/unattended_verifier.h"
 #include "ssh/types/destination.h"
 
 // ssh/connect leads from a host of the vault to a signed-in connection: it looks up the route and the
@@ -11,9 +10,8 @@ namespace velith::ssh {
 
 // What differs between the callers: terminals, forwards, agents.
 struct ConnectOptions {
-    // Makes the host-key verifier from the account's trusted keys, the chosen identities and the user's
-    // policy.
-    std::function<HostKeyVerifier(known_hosts::KnownHostsAccess, ConnectAs, HostKeyPolicy)> verifier;
+    // Of the person who waits for the connection: see HostKeyVerifier.
+    const ConnectionManager::Attempt* attempt = nullptr;
     std::optional<jump::ProgressReporter> report = {};
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};

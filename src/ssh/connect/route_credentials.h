@@ -19,6 +19,7 @@ struct HostChoice {
     LoginDigests login_digests;                      // of the hosts for which these logins were chosen
     std::vector<std::string> hardware_key_team_ids;  // whose hosts take security keys only
     ChosenAddresses addresses = {};
+    std::optional<known_hosts::Place> former_place = {}; // see HostKeyContext
 };
 
 // The addresses of the jump hosts, then that of the host itself.

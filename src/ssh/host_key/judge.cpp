@@ -2,6 +2,12 @@
 
 namespace velith::ssh {
 
+bool is_confirmed(const known_hosts::KnownHosts& known, const HostKeyContext& host,
+                  std::string_view fingerprint) {
+    return known.confirmed(host.place(), fingerprint) ||
+           (host.former_place && known.confirmed(*host.former_place, fingerprint));
+}
+
 namespace {
 
 Judgement judge_key(const known_hosts::KnownHosts& known, const HostKeyContext& host, HostKeyPolicy policy,
@@ -11,7 +17,7 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const HostKeyContext& 
     const auto* pin = known.noted(host.place());
     const auto noted = pin ? std::optional(pin->fingerprint) : std::nullopt;
     const auto& expected = noted ? noted : recorded;
-    if (known.is_confirmed(host.place(), fingerprint))
+    if (is_confirmed(known, host, fingerprint))
         return {trust, expected};
     for (const auto& former : {noted, recorded})
         if (former && *former != fingerprint)
@@ -31,9 +37,7 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
                 const std::optional<std::string>& identity_id, std::string_view fingerprint) {
     auto judgement = judge_key(known, host, policy, fingerprint);
     const bool would_go_on = judgement.decision == Decision::trust || judgement.decision == Decision::save;
-    if (would_go_on && identity_id &&
-        known.check_credential(host.host_id, *identity_id, host.place().endpoint, fingerprint) !=
-            known_hosts::CredentialCheck::approved) {
+    if (would_go_on && identity_id && !known.is_approved(host.host_id, *identity_id, fingerprint)) {
         judgement.decision = Decision::ask;
         judgement.question = HostKeyQuestionKind::credential;
     }
@@ -43,11 +47,12 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
 std::optional<known_hosts::Pin> known_key(const known_hosts::KnownHosts& known, const HostKeyContext& host) {
     if (const auto* noted = known.noted(host.place()))
         return *noted;
-    if (const auto* confirmed = known.confirmed(host.place()))
-        return *confirmed;
+    if (const auto* former = host.former_place ? known.noted(*host.former_place) : nullptr)
+        return *former;
     if (host.synced_fingerprint)
         return known_hosts::Pin{*host.synced_fingerprint};
-    return std::nullopt;
+    const auto* confirmed = known.confirmed(host.place());
+    return confirmed ? std::optional(*confirmed) : std::nullopt;
 }
 
 } // namespace velith::ssh

@@ -25,6 +25,10 @@ struct Judgement {
     bool operator==(const Judgement&) const = default;
 };
 
+// Whether the person has confirmed a key that counts for this host.
+bool is_confirmed(const known_hosts::KnownHosts& known, const HostKeyContext& host,
+                  std::string_view fingerprint);
+
 // What to do about the key that a server presents. `identity_id` is the identity that somebody uses in place
 // of the login in the host's record.
 Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host, HostKeyPolicy policy,

@@ -1,9 +1,6 @@
 #include "ssh/jump/open_route.h"
 
-#include "hosts/known_hosts/endpoint.h"
 #include "ssh/connection/tcp_dialer.h"
-#include "ssh/host_key/judge.h"
-#include "ssh/host_key/presented_key.h"
 #include "utils/random.h"
 #include "utils/tasks.h"
 
@@ -49,14 +46,9 @@ Connected reach_known(const RouteOptions& options, const JumpChain& jump_hosts, 
     const auto reach_with = [&](const std::vector<std::string>& first_key_types) {
         return reach(jump_hosts, host, user, options.timeout, first_key_types, stop);
     };
-    const auto hosts = options.known_hosts
-                           ? options.known_hosts->current().value_or(known_hosts::KnownHosts())
-                           : known_hosts::KnownHosts();
-    const auto known = known_key(hosts, host);
+    const auto known = options.verify.known_key(host);
     if (known && known->type)
         return reach_with({*known->type});
-    if (!known && !host.hop && options.former_key_type)
-        return reach_with({*options.former_key_type});
     auto first = reach_with({});
     if (!known || !first)
         return first;
@@ -74,13 +66,6 @@ Connected reach_known(const RouteOptions& options, const JumpChain& jump_hosts, 
     }
 }
 
-std::vector<std::string> way_through(std::span<const Hop> jump_hosts) {
-    std::vector<std::string> endpoints;
-    for (const auto& [login, host] : jump_hosts)
-        endpoints.push_back(known_hosts::endpoint(host.hostname, host.port));
-    return endpoints;
-}
-
 // A failure at the jump host with that place on the route, or at the target.
 ConnectFailure failure_at(const RouteNames& names, std::size_t place, std::string_view cause,
                           bool needs_user = false) {
@@ -88,12 +73,16 @@ ConnectFailure failure_at(const RouteNames& names, std::size_t place, std::strin
             needs_user};
 }
 
-// Connects to the next host of the route, and has its key judged.
-Result<void, ConnectFailure> go_on_to(const RouteOptions& options, OpenedRoute& route,
-                                      const HostKeyContext& host, const std::string& user,
-                                      const std::stop_token& stop) {
+// Connects to the next host of the route, and has its key verified.
+Result<void, ConnectFailure> go_on_to(const RouteOptions& options, OpenedRoute& route, HostKeyContext next,
+                                      const std::string& user, const std::stop_token& stop) {
     auto& [connection, names, parsed_keys] = route;
     const auto place = connection.jump_hosts.size();
+    auto& host = connection.key_context;
+    next.way = std::move(host.way);
+    if (place > 0)
+        next.way.push_back(host.place().endpoint);
+    host = std::move(next);
     if (options.report)
         options.report->reached(host, JumpStage::connecting);
     auto reached = reach_known(options, connection.jump_hosts, host, user, stop);
@@ -110,30 +99,9 @@ Result<void, ConnectFailure> go_on_to(const RouteOptions& options, OpenedRoute& 
                             "Fingerprint verification failed");
         return Fail(failure_at(names, place, trusted.error(), true));
     }
+    host.former_place.reset(); // what counted there is noted here now
     if (options.report)
         options.report->reached(host, JumpStage::verified);
-    return {};
-}
-
-// Signs in to the jump host that was just reached.
-Result<void, ConnectFailure> sign_in(const RouteOptions& options, OpenedRoute& route,
-                                     const HostKeyContext& host, const Login& login,
-                                     const std::stop_token& stop) {
-    auto& [connection, names, parsed_keys] = route;
-    auto signed_in = authenticate_session(*connection.host, login, options.vault, options.listener, stop,
-                                          options.security_key_prompts);
-    if (!signed_in)
-        return Fail(failure_at(names, connection.jump_hosts.size(), signed_in.error().with_causes(),
-                               signed_in.error().needs_user()));
-    if (options.report)
-        options.report->signed_in(host, login, *signed_in);
-    if (signed_in->parsed_key && login.key_entry_id)
-        parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in->parsed_key));
-    if (options.keepalive.interval)
-        connection.host->keep_alive(*options.keepalive.interval);
-    connection.jump_hosts.add(std::move(connection.host));
-    if (options.report)
-        options.report->reached(host, JumpStage::signed_in);
     return {};
 }
 
@@ -158,16 +126,31 @@ Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std:
     for (const auto& [login, host] : hops)
         names.jumps.emplace_back(host.host_name, login.params.username, host.hostname, host.port);
 
-    for (std::size_t i = 0; i < hops.size(); ++i) {
-        auto host = hops[i].context;
-        host.way = way_through(hops.first(i));
-        TRY(go_on_to(options, route, host, hops[i].login.params.username, stop));
-        TRY(sign_in(options, route, host, hops[i].login, stop));
+    for (const auto& [login, host] : hops) {
+        TRY(go_on_to(options, route, host, login.params.username, stop));
+        if (const auto signed_in = sign_in(options, route, login, stop); !signed_in)
+            return Fail(failure_at(names, connection.jump_hosts.size(), signed_in.error().with_causes(),
+                                   signed_in.error().needs_user()));
+        connection.jump_hosts.add(std::move(connection.host));
+        if (options.report)
+            options.report->reached(host, JumpStage::signed_in);
     }
-    connection.key_context = target;
-    connection.key_context.way = way_through(hops);
-    TRY(go_on_to(options, route, connection.key_context, target_user, stop));
+    TRY(go_on_to(options, route, target, target_user, stop));
     return route;
+}
+
+Result<void, SignInError> sign_in(const RouteOptions& options, OpenedRoute& route, const Login& login,
+                                  const std::stop_token& stop) {
+    auto& [connection, names, parsed_keys] = route;
+    auto signed_in = TRY(authenticate_session(*connection.host, login, options.vault, options.listener, stop,
+                                              options.security_key_prompts));
+    if (options.report)
+        options.report->signed_in(connection.key_context, login, signed_in);
+    if (signed_in.parsed_key && login.key_entry_id)
+        parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in.parsed_key));
+    if (options.keepalive.interval)
+        connection.host->keep_alive(*options.keepalive.interval);
+    return {};
 }
 
 } // namespace velith::ssh::jump

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "hosts/known_hosts/access.h"
 #include "ssh/auth/sign_in.h"
+#include "ssh/host_key/verifier.h"
 #include "ssh/jump/host_connection.h"
 #include "ssh/jump/names.h"
 #include "ssh/keepalive/keepalive.h"
@@ -36,10 +36,6 @@ class ProgressReporter {
 struct RouteOptions {
     vault::VaultManagerState& vault;
     HostKeyVerifier verify;
-    // Tells which of a server's keys to ask for.
-    std::optional<known_hosts::KnownHostsAccess> known_hosts = {};
-    // Of the key that the target showed before, for when none is known at the address that it has now.
-    std::optional<std::string> former_key_type = {};
     std::optional<ProgressReporter> report = {}; // not for connections that the program makes by itself
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};
@@ -68,5 +64,9 @@ struct OpenedRoute {
 Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std::span<const Hop> hops,
                                                const HostKeyContext& target, const std::string& target_user,
                                                const std::stop_token& stop);
+
+// Signs in to the host that the route has reached last.
+Result<void, SignInError> sign_in(const RouteOptions& options, OpenedRoute& route, const Login& login,
+                                  const std::stop_token& stop);
 
 } // namespace velith::ssh::jump

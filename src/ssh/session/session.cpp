@@ -9,6 +9,7 @@ SshSession::SshSession(shell::App app, const SessionHooks& hooks, std::string id
       shell_(std::move(shell)) {
     const auto record = record_->lock();
     record->history = std::move(shell_.history);
+    record->place = shell_.place;
     record->server_key = shell_.connection->server_key();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "hosts/known_hosts/known_hosts.h"
 #include "shell/app.h"
 #include "ssh/connection/connection.h"
 #include "ssh/jump/chain.h"
@@ -19,8 +20,9 @@ struct OpenedShell {
     std::unique_ptr<Channel> channel;
     jump::JumpChain jump_hosts;
     Destination destination = {};
-    TerminalHistory history = {}; // of the session that it continues
-    std::string divider = {};     // what is shown before its own output
+    known_hosts::Place place = {}; // where its host's key counts
+    TerminalHistory history = {};  // of the session that it continues
+    std::string divider = {};      // what is shown before its own output
 };
 
 struct TerminalSize {
@@ -44,6 +46,7 @@ struct SessionRecord {
     TerminalHistory history;
     TerminalSize size = first_terminal_size; // as it was last sent to the host
     std::optional<SessionEnd> end;           // of one that ended
+    known_hosts::Place place = {};
     std::string server_key;
 };
 

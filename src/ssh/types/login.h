@@ -6,8 +6,6 @@
 #include "ssh_keys/key.h"
 #include "utils/secret.h"
 
-#include <functional>
-#include <stop_token>
 #include <variant>
 
 namespace velith::ssh {
@@ -62,14 +60,12 @@ struct HostKeyContext {
     std::optional<HopPosition> hop;          // nothing for the target
     std::vector<std::string> way = {};       // the endpoints of the jump hosts through which it is reached
     std::optional<std::string> team_id = {}; // nothing for one's own host
+    // Where the last session of the tab has met the host. A key that counts there counts here too.
+    std::optional<known_hosts::Place> former_place = {};
 
     static HostKeyContext for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
                                    const AuthMethodParams& method, std::optional<HopPosition> hop = {});
     known_hosts::Place place() const;
 };
-
-// Asked once for each hop, after the handshake and before any sign-in. An error is the text for the user.
-using HostKeyVerifier = std::function<Result<void, std::string>(
-    const HostKeyContext&, const std::string& key_line, std::stop_token)>;
 
 } // namespace velith::ssh

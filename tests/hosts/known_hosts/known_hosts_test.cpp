@@ -37,15 +37,14 @@ TEST(KnownHostsRecord, AnswersByEndpoint) {
     EXPECT_EQ(endpoint(" Web\t", 22), "web:22");
     EXPECT_EQ(known.noted({"web:22"})->fingerprint, "SHA256:a");
     EXPECT_FALSE(known.noted({"db:22"}));
-    EXPECT_TRUE(known.is_confirmed({"web:22"}, "SHA256:a"));
-    EXPECT_FALSE(known.is_confirmed({"web:22"}, "SHA256:b"));
-    EXPECT_FALSE(known.is_confirmed({"web:2222"}, "SHA256:b"));
-    EXPECT_FALSE(known.is_confirmed({"db:22"}, "SHA256:a"));
-    using enum CredentialCheck;
-    EXPECT_EQ(known.check_credential("h1", "i1", "web:22", "SHA256:a"), approved);
-    EXPECT_EQ(known.check_credential("h1", "i1", "web:22", "SHA256:b"), other_fingerprint);
-    EXPECT_EQ(known.check_credential("h1", "i1", "web:2222", "SHA256:a"), other_endpoint);
-    EXPECT_EQ(known.check_credential("h2", "i1", "web:22", "SHA256:a"), none);
+    EXPECT_TRUE(known.confirmed({"web:22"}, "SHA256:a"));
+    EXPECT_FALSE(known.confirmed({"web:22"}, "SHA256:b"));
+    EXPECT_FALSE(known.confirmed({"web:2222"}, "SHA256:b"));
+    EXPECT_FALSE(known.confirmed({"db:22"}, "SHA256:a"));
+    EXPECT_TRUE(known.is_approved("h1", "i1", "SHA256:a"));
+    EXPECT_FALSE(known.is_approved("h1", "i1", "SHA256:b"));
+    EXPECT_FALSE(known.is_approved("h1", "i2", "SHA256:a"));
+    EXPECT_FALSE(known.is_approved("h2", "i1", "SHA256:a"));
 }
 
 class KnownHostsStore : public testing::Test {
@@ -61,12 +60,9 @@ class KnownHostsStore : public testing::Test {
         return KnownHostsAccess::for_connection(keys_, device_keys_, folder_.path(), epoch, clock_).value();
     }
 
-    static bool fill(KnownHosts& hosts) {
-        hosts = known;
-        return true;
-    }
+    static void fill(KnownHosts& hosts) { hosts = known; }
 
-    static bool forget_web(KnownHosts& hosts) { return hosts.forget("WEB ", 22); }
+    static void forget_web(KnownHosts& hosts) { hosts.forget("WEB ", 22); }
 
     support::TemporaryFolder folder_;
     FixedClock clock_;
@@ -112,16 +108,16 @@ TEST_F(KnownHostsStore, KnowsTheKeysFromWhenAnAddressHadOneForAllWays) {
     const auto hosts = access().current().value();
     for (const auto& team : {std::optional<std::string>(), {"t1"}})
         for (const auto& way : {std::vector<std::string>(), {"gate:22"}})
-            EXPECT_TRUE(hosts.is_confirmed({"web:22", way, team}, "SHA256:a"));
-    EXPECT_EQ(hosts.check_credential("h1", "i1", "web:22", "SHA256:a"), CredentialCheck::approved);
+            EXPECT_TRUE(hosts.confirmed({"web:22", way, team}, "SHA256:a"));
+    EXPECT_TRUE(hosts.is_approved("h1", "i1", "SHA256:a"));
 }
 
 TEST_F(KnownHostsStore, LosesNoChangeOfManyAtOnce) {
     std::vector<std::jthread> connections;
     for (int i = 0; i < 8; ++i)
         connections.emplace_back([this, i] {
-            EXPECT_TRUE(access().update(
-                [i](KnownHosts& hosts) { return hosts.pins.emplace(std::to_string(i), Pin{}).second; }));
+            EXPECT_TRUE(
+                access().update([i](KnownHosts& hosts) { hosts.pins.emplace(std::to_string(i), Pin{}); }));
         });
     connections.clear();
     EXPECT_EQ(access().current()->pins.size(), 8u);
@@ -168,7 +164,7 @@ TEST_F(KnownHostsStore, BelongsToTheAccountItWasOpenedFor) {
 
     const auto switched = first.update([&](KnownHosts& hosts) {
         sign_in("u2");
-        return forget_web(hosts);
+        forget_web(hosts);
     });
     ASSERT_FALSE(switched);
     EXPECT_TRUE(switched.error().account_changed);

@@ -34,10 +34,7 @@ class HostKeyCommands : public testing::Test, protected support::ConnectingProgr
     }
 
     void know(KnownHosts hosts) {
-        ASSERT_TRUE(access_.update([&](KnownHosts& known) {
-            known = std::move(hosts);
-            return true;
-        }));
+        ASSERT_TRUE(access_.update([&](KnownHosts& known) { known = std::move(hosts); }));
     }
 
     std::string forget(const std::string& more = "") {

@@ -156,15 +156,24 @@ TEST_F(Connecting, KnowsAServerThatHasGotAnotherKeyBesideItsOwn) {
     load("web", server.port());
 
     const auto rsa = inspect_presented_key(*read_file(key_file + ".pub")).value();
-    ASSERT_TRUE(access.update([&](auto& known) { return known = known_as(rsa.fingerprint), true; }));
+    ASSERT_TRUE(access.update([&](auto& known) { known = known_as(rsa.fingerprint); }));
     EXPECT_EQ(connect("web"), connected_);
     EXPECT_EQ(access.current()->noted({endpoint})->type, std::optional(rsa.type));
     const auto before = times_dialled();
     EXPECT_EQ(connect("web"), connected_);
     EXPECT_EQ(times_dialled(), before + 1) << "asked for the wrong key first";
 
-    ASSERT_TRUE(access.update([&](auto& known) { return known = known_as("SHA256:another"), true; }));
-    hosts_.lock()->find("web")->serverFingerprint.reset();
+    // A tab goes on at another address of the machine, also with a login that was approved for it.
+    load_entry("own", vault::Identity{.username = "anna", .password = SecureString("secret")});
+    ASSERT_TRUE(
+        access.update([&](auto& known) { known.approve({"web", "own", endpoint, rsa.fingerprint}); }));
+    load("web", server.port());
+    hosts_.lock()->find("web")->host = "localhost";
+    EXPECT_TRUE(connect("web", R"(,"overrideIdentityId":"own","continues":{"sessionId":"s1","divider":""})")
+                    .ends_with(R"("isOtherMachine":false})"));
+
+    ASSERT_TRUE(access.update([&](auto& known) { known = known_as("SHA256:another"); }));
+    load("web", server.port());
     EXPECT_TRUE(connect("web").ends_with("User rejected the new fingerprint"));
     EXPECT_EQ(warnings, 1);
 }
@@ -528,7 +537,11 @@ TEST_F(Connecting, ComesAgainWhenItIsTurnedAway) {
     // Never beyond the time for one handshake.
     const HostKeyContext host{.hostname = "127.0.0.1",
                               .port = static_cast<std::uint16_t>(port_of(listener.get()))};
-    EXPECT_FALSE(jump::open_route({.vault = vault_, .timeout = 299ms}, {}, host, "anna", {}));
+    const jump::RouteOptions options{
+        .vault = vault_,
+        .verify = HostKeyVerifier::for_connection(app_, sessions_.owner_epoch(), {}).value(),
+        .timeout = 299ms};
+    EXPECT_FALSE(jump::open_route(options, {}, host, "anna", {}));
     EXPECT_LE(visits, 5);
 }
 

@@ -1,5 +1,5 @@
 #include "hosts/known_hosts/endpoint.h"
-#include "ssh/host_key/unattended_verifier.h"
+#include "ssh/host_key/verifier.h"
 
 #include <gtest/gtest.h>
 
@@ -153,7 +153,7 @@ TEST(Judge, KnowsAnAddressBehindOtherJumpHostsAsAnotherMachine) {
     known.confirm({endpoint}, "SHA256:c");
     EXPECT_EQ(decides(direct, "SHA256:c"), "trust");
     EXPECT_EQ(decides(gate_b, "SHA256:b"), "trust");
-    EXPECT_TRUE(known.forget("192.168.1.1", 22));
+    known.forget("192.168.1.1", 22);
     EXPECT_EQ(known, known_hosts::KnownHosts());
 
     known.note({endpoint}, "SHA256:c");

@@ -1,5 +1,5 @@
-#include "ssh/host_key/interactive_verifier.h"
-#include "ssh/host_key/seen_keys.h"
+#include "hosts/manager.h"
+#include "ssh/host_key/verifier.h"
 #include "support/keys.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
@@ -54,8 +54,7 @@ class Verifier : public testing::Test {
     std::string verify(HostKeyPolicy::Choice policy = HostKeyPolicy::ask_before_password, ConnectAs as = {},
                        std::chrono::seconds timeout = 60s) {
         const auto attempt = attempts_.register_connection("c1");
-        InteractiveHostKeyVerifier verifier(app_, hosts_, attempt, access(), std::move(as), {policy},
-                                            timeout);
+        const HostKeyVerifier verifier(app_, access(), std::move(as), {policy}, &attempt, timeout);
         const auto result = verifier(host_, key_line, attempt.stop_token());
         return result ? "trusted" : result.error();
     }
@@ -84,7 +83,7 @@ class Verifier : public testing::Test {
     key_manager::AccountScope scope_;
     key_manager::KeyManagerState keys_{scope_};
     cache::encryption::DeviceKeySlot device_keys_{[] { return test::counting_key(); }};
-    hosts::HostManagerState hosts_;
+    hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
     ConnectionManager attempts_;
     HostKeyContext host_{.host_id = "h1",
                          .host_name = "Web 1",
@@ -152,7 +151,7 @@ TEST_F(Verifier, RecordsAKeyThatWasKnownFromAnotherHostOfTheAddress) {
 
 // As all hosts of a team behind a jump host, whose keys an older file knows by their addresses alone.
 TEST_F(Verifier, WarnsOfAChangedKeyAlsoWhereItCountedFromElsewhere) {
-    ASSERT_TRUE(access().update([](KnownHosts& known) { return known.confirm({"web:2222"}, shown), true; }));
+    ASSERT_TRUE(access().update([](KnownHosts& known) { known.confirm({"web:2222"}, shown); }));
     hosts_.lock()->find("h1")->teamId = host_.team_id = "t1";
     host_.way = {"gate:22"};
     host_.sends_password = false;
@@ -180,9 +179,9 @@ TEST_F(Verifier, SavesAndRefusesWithoutAQuestion) {
     EXPECT_EQ(take_events(), std::vector<std::string>());
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events(), std::vector{"ssh-fingerprint-saved-" + trusted_});
-    EXPECT_FALSE(known().is_confirmed({"web:2222"}, shown));
+    EXPECT_FALSE(known().confirmed({"web:2222"}, shown));
 
-    UnattendedVerifier unattended(access(), {}, {});
+    const HostKeyVerifier unattended(app_, access(), {}, {});
     EXPECT_TRUE(unattended(host_, key_line, {}));
     host_.sends_password = true;
     EXPECT_TRUE(unattended(host_, key_line, {}).error().starts_with("A password goes to"));
@@ -192,11 +191,11 @@ TEST_F(Verifier, TellsWhichKeysWereSeenWhoeverConnects) {
     subscriptions_.push_back(app_.listen("ssh-fingerprint-seen", [this](const std::string& payload) {
         events_.push_back("seen h1 " + payload);
     }));
-    auto verify_unattended = telling_of_seen_keys(app_, UnattendedVerifier(access(), {}, {}));
+    const HostKeyVerifier verify_unattended(app_, access(), {}, {});
     EXPECT_FALSE(verify_unattended(host_, key_line, {}));
     EXPECT_EQ(take_events(), std::vector<std::string>());
     EXPECT_EQ(verify(), "trusted");
-    take_events();
+    EXPECT_EQ(take_events().back(), "seen " + trusted_);
     EXPECT_TRUE(verify_unattended(host_, key_line, {}));
     EXPECT_EQ(take_events(), std::vector{"seen " + trusted_});
 }
@@ -242,7 +241,7 @@ TEST_F(Verifier, AsksOneQuestionForManyConnections) {
         }));
         connections.emplace_back([&, id] {
             const auto attempt = attempts_.register_connection(id);
-            InteractiveHostKeyVerifier verifier(app_, hosts_, attempt, access(), {}, {});
+            const HostKeyVerifier verifier(app_, access(), {}, {}, &attempt);
             EXPECT_TRUE(verifier(host_, key_line, attempt.stop_token()));
         });
     }

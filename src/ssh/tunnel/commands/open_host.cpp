@@ -1,7 +1,5 @@
 #include "ssh/tunnel/commands/open_host.h"
 
-#include "ssh/host_key/interactive_verifier.h"
-
 namespace velith::ssh::tunnel {
 
 namespace {
@@ -20,11 +18,7 @@ Opener open_interactive(shell::App app, std::string connection_id, HostChoice ch
         auto attempt = app.state<ConnectionManager>()->register_connection(id);
         const std::stop_callback on_stop(stop, [&] { attempt.cancel(); });
         const ConnectOptions options{
-            .verifier =
-                [&](known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy) {
-                    return InteractiveHostKeyVerifier(app, *app.state<hosts::HostManagerState>(), attempt,
-                                                      std::move(access), std::move(connect_as), policy);
-                },
+            .attempt = &attempt,
             .report = jump::ProgressReporter(app, id),
             .security_key_prompts = SecurityKeyPrompts{app, id},
             // Nobody watches a forward, so only keepalives show that its connection is dead.
