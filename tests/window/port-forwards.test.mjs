@@ -30,7 +30,11 @@ let server
 let line
 let shopLine
 let office
-const service = createServer(socket => socket.on('error', () => {}).end('hello'))
+let isPatient = false
+const service = createServer(socket => {
+  socket.on('error', () => {}).write('hello')
+  if (!isPatient) socket.end()
+})
 const ports = {}
 
 before(async () => {
@@ -73,9 +77,10 @@ const forwards = (...ids) =>
 
 const answerAt = port =>
   new Promise(resolve => {
+    let answer = ''
     const socket = dial(port, '127.0.0.1')
-    socket.on('data', text => resolve(String(text)))
-    socket.on('error', () => {}).on('close', () => resolve(''))
+    socket.on('data', text => (answer += text))
+    socket.on('error', () => {}).on('close', () => resolve(answer))
   })
 const leads = port => until(async () => (await answerAt(port)) === 'hello')
 const isShut = port => until(async () => (await answerAt(port)) === '')
@@ -136,8 +141,14 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   await window.click('button', 'Close office')
   await until(() => server.goodbyes() > goodbyes)
   await stripIs(window, 'office (1)*')
-  assert.equal(await answerAt(ports.sticky), 'hello')
+  isPatient = true
+  const client = dial(ports.sticky, '127.0.0.1')
+  await once(client, 'data')
+  isPatient = false
   press('ctrl+shift+w')
+  await window.sees(`1 connection through localhost:${ports.sticky} will end.`)
+  await window.click('button', 'Close anyway')
+  await once(client, 'close')
   await stripIs(window)
   await isShut(ports.sticky)
 })

@@ -162,10 +162,11 @@ Question open_to(const SshConnection::Route& route) {
 }
 
 Answer<void> open_relay(ConnectionThread& thread, const SshConnection::Route& route, Descriptor socket,
-                        const std::stop_token& stop, Deadline deadline, const std::stop_token& life) {
+                        const std::stop_token& stop, Deadline deadline, const std::stop_token& life,
+                        std::shared_ptr<const void> use = {}) {
     std::stop_source end;
-    auto sink = std::make_unique<RelaySink>(std::move(socket), end, life,
-                                            [waker = thread.waker()] { waker->wake(); });
+    auto sink = std::make_unique<RelaySink>(
+        std::move(socket), end, life, [waker = thread.waker()] { waker->wake(); }, std::move(use));
     return open(thread, std::move(sink), {open_to(route)}, stop, deadline, end);
 }
 
@@ -285,8 +286,8 @@ SshConnection::Opened SshConnection::subsystem(const std::string& name, const st
 }
 
 Answer<void> SshConnection::forward(const Route& route, Descriptor socket, const std::stop_token& stop,
-                                    Deadline deadline) {
-    return open_relay(*thread_, route, std::move(socket), stop, deadline, stop);
+                                    Deadline deadline, std::shared_ptr<const void> use) {
+    return open_relay(*thread_, route, std::move(socket), stop, deadline, stop, std::move(use));
 }
 
 Answer<Descriptor> SshConnection::dial(const Route& route, const std::stop_token& stop, Deadline deadline) {

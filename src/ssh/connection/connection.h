@@ -90,9 +90,9 @@ class SshConnection {
     };
 
     // Lets the server connect on to an address, and relays between that and the socket until both sides have
-    // ended, or the token is asked to stop.
+    // ended, or the token is asked to stop. It keeps `use` until the server has ended its side.
     Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
-                         Deadline deadline = {});
+                         Deadline deadline = {}, std::shared_ptr<const void> use = {});
     // Gives a socket that leads through the server to an address. Another connection can run through it for
     // as long as this one lives.
     Answer<Descriptor> dial(const Route& route, const std::stop_token& stop, Deadline deadline = {});

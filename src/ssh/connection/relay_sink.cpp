@@ -21,8 +21,9 @@ bool would_block() {
 } // namespace
 
 RelaySink::RelaySink(Descriptor socket, std::stop_source end, const std::stop_token& stop,
-                     std::function<void()> wake)
-    : socket_(std::move(socket)), end_(end), on_stop_(stop, [end, wake = std::move(wake)]() mutable {
+                     std::function<void()> wake, std::shared_ptr<const void> use)
+    : use_(std::move(use)), socket_(std::move(socket)), end_(end),
+      on_stop_(stop, [end, wake = std::move(wake)]() mutable {
           end.request_stop();
           wake();
       }) {
@@ -55,6 +56,7 @@ void RelaySink::note(ChannelEvent event) {
     if (event.kind != Kind::end_of_file && event.kind != Kind::closed && event.kind != Kind::lost)
         return;
     channel_ended_ = true;
+    use_.reset();
     if (event.kind != Kind::end_of_file) {
         // The channel is closed, so what still comes from the socket can't be sent to the server.
         socket_ended_ = true;

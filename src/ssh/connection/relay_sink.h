@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <stop_token>
 
 namespace velith::ssh {
@@ -27,11 +28,11 @@ class RelayCount {
 
 // Relays between a channel and a socket, without a thread of its own. Each direction ends separately: end of
 // file on one side shuts down writing on the other. Closing the channel or stopping the token ends both at
-// once.
+// once. It keeps `use` until the server has ended its side.
 class RelaySink : public Sink {
   public:
     RelaySink(Descriptor socket, std::stop_source end, const std::stop_token& stop,
-              std::function<void()> wake);
+              std::function<void()> wake, std::shared_ptr<const void> use);
 
     bool has_room() override;
     void take(ByteView bytes, bool is_error) override;
@@ -55,6 +56,7 @@ class RelaySink : public Sink {
     bool is_hung_up() const;
 
     const RelayCount counted_;
+    std::shared_ptr<const void> use_;
     Descriptor socket_;
     Bytes incoming_; // from the server, for the socket
     std::size_t incoming_at_ = 0;

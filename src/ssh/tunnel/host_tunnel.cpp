@@ -18,7 +18,7 @@ void HostTunnel::Inner::set_state(TunnelState new_state, std::optional<std::stri
 HostTunnels HostTunnel::snapshot() {
     const auto now = inner.lock();
     HostTunnels status{id, now->name, now->state, now->error, {}};
-    for (const auto& [spec, sessions, requests, error, listening] : now->running)
+    for (const auto& [spec, sessions, requests, error, use, listening] : now->running)
         status.forwards.push_back({spec.id, spec.name, spec.localPort, spec.targetHost, spec.targetPort,
                                    sessions.has_value(), error});
     return status;

@@ -30,6 +30,8 @@ struct RunningForward {
     std::optional<std::set<std::string>> sessions;
     std::set<std::uint64_t> requests; // that asked for it and don't know yet whether the host can be reached
     std::optional<std::string> error;
+    // Each connection through it keeps this, too, which counts them.
+    std::shared_ptr<const void> use = std::make_shared<std::monostate>();
     tasks::Task listening;
 };
 

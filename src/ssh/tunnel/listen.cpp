@@ -110,13 +110,13 @@ bool has_room(const Descriptor& listener) {
 
 // Returns once the host has connected on: from then on the SSH connection's own thread relays the data.
 void pass_on(TunnelManager& tunnels, HostTunnel& host, const ForwardSpec& forward, Descriptor client,
-             const SocketAddress& origin, const std::stop_token& stop) {
+             const SocketAddress& origin, std::shared_ptr<const void> use, const std::stop_token& stop) {
     const auto connection = host.usable_connection(stop);
     if (!connection || stop.stop_requested())
         return;
     const auto opened =
         connection->forward({forward.targetHost, forward.targetPort, host_of(origin), port_of(origin)},
-                            std::move(client), stop, std::chrono::steady_clock::now() + 30s);
+                            std::move(client), stop, std::chrono::steady_clock::now() + 30s, std::move(use));
     if (stop.stop_requested())
         return;
     std::optional<std::string> error;
@@ -150,7 +150,7 @@ Result<std::vector<Descriptor>, std::string> bind_loopback(std::uint16_t port) {
 
 void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel>& host,
                         const ForwardSpec& forward, std::vector<Descriptor> listeners,
-                        const std::stop_token& stop) {
+                        const std::weak_ptr<const void>& use, const std::stop_token& stop) {
     const Waker waker;
     const std::stop_callback on_stop(stop, [&] { waker.wake(); });
     std::vector<pollfd> polls{{waker.descriptor(), POLLIN, 0}};
@@ -172,9 +172,9 @@ void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel
             Descriptor client(::accept4(listener.get(), reinterpret_cast<sockaddr*>(&origin.value),
                                         &origin.size, SOCK_NONBLOCK | SOCK_CLOEXEC));
             if (client) {
-                tasks::spawn([&tunnels, host, forward, client = std::move(client), origin, stop,
-                              counted = std::make_unique<RelayCount>()] mutable {
-                    pass_on(tunnels, *host, forward, std::move(client), origin, stop);
+                tasks::spawn([&tunnels, host, forward, client = std::move(client), origin, use = use.lock(),
+                              stop, counted = std::make_unique<RelayCount>()] mutable {
+                    pass_on(tunnels, *host, forward, std::move(client), origin, std::move(use), stop);
                 });
             } else if (errno != EAGAIN && errno != EINTR) {
                 log::warn("[Tunnel] Could not accept a connection on port {}: {}", forward.localPort,

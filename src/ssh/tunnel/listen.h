@@ -11,10 +11,10 @@ class TunnelManager;
 // failure is the text for the user.
 Result<std::vector<Descriptor>, std::string> bind_loopback(std::uint16_t port);
 
-// Takes connections until the token is asked to stop, and passes each on through the host.
+// Takes connections until the token is asked to stop, and passes each on through the host. Each keeps `use`.
 void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel>& host,
                         const ForwardSpec& forward, std::vector<Descriptor> listeners,
-                        const std::stop_token& stop);
+                        const std::weak_ptr<const void>& use, const std::stop_token& stop);
 
 // Why a host refused to connect to a forward's destination.
 std::string describe_channel_error(const ConnectionError& error, const std::string& destination);

@@ -30,6 +30,16 @@ std::size_t TunnelManager::forward_count() {
     return count;
 }
 
+std::vector<UsedForward> TunnelManager::used_until(const std::set<std::string>& session_ids) {
+    std::vector<UsedForward> used;
+    for (const auto& host : hosts())
+        for (const auto& forward : host->inner.lock()->running)
+            if (const auto connections = forward.use.use_count() - 1;
+                connections > 0 && forward.sessions && std::ranges::includes(session_ids, *forward.sessions))
+                used.push_back({forward.spec.localPort, connections});
+    return used;
+}
+
 RunningForwards TunnelManager::remove(const Host& host) {
     std::erase(registry_.lock()->hosts, host);
     return host->shut_down();

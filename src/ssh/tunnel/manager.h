@@ -46,6 +46,8 @@ class TunnelManager {
 
     std::vector<HostTunnels> snapshot();
     std::size_t forward_count();
+    // Those that would end with the last of these terminals.
+    std::vector<UsedForward> used_until(const std::set<std::string>& session_ids);
 
     // Fails as a whole when the host can't be reached; forwards that can't listen are told in the outcome.
     Result<StartOutcome, std::string> start(const StartRequest& request);

@@ -74,9 +74,10 @@ Result<TunnelManager::Plan, std::string> TunnelManager::begin(const StartRequest
         RunningForward forward{.spec = spec, .requests = {number}};
         if (request.session_id)
             forward.sessions.emplace({*request.session_id});
-        forward.listening = tasks::Task(
-            [this, host, spec, listeners = std::move(*listeners)](const std::stop_token& stop) mutable {
-                accept_connections(*this, host, spec, std::move(listeners), stop);
+        forward.listening =
+            tasks::Task([this, host, spec, listeners = std::move(*listeners),
+                         use = std::weak_ptr(forward.use)](const std::stop_token& stop) mutable {
+                accept_connections(*this, host, spec, std::move(listeners), use, stop);
             });
         if (!host->add(std::move(forward)))
             return Fail(stopped);

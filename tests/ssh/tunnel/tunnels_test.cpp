@@ -264,6 +264,16 @@ TEST_F(Tunnels, EndWithTheirTerminals) {
     start("h1", forward("f1", port), R"(,"sessionId":"h1")");
     start("h1", forward("f1", port), R"(,"sessionId":"s2")");
     start("h1", forward("f2", lasting));
+    {
+        const std::array clients{connect_to(port), connect_to(port), connect_to(lasting)};
+        const auto used = [&](const char* terminals) {
+            return call("tunnel_used_until", fmt::format(R"({{"sessionIds":[{}]}})", terminals));
+        };
+        const auto both = fmt::format(R"([{{"localPort":{},"connections":2}}])", port);
+        EXPECT_TRUE(comes_true([&] { return used(R"("h1","other","s2")") == both; }));
+        EXPECT_EQ(used(R"("h1")"), "[]");
+    }
+    EXPECT_TRUE(comes_true([&] { return tunnels_.used_until({"h1", "s2"}).empty(); }));
     EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"h1"})"), "null");
     EXPECT_EQ(echo_through(port), "hello");
     EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"s2"})"), "null");

@@ -1,4 +1,5 @@
 // What closing tabs, a window or the vault would end, in the sentences of one question.
+import { callCommand } from '@/bridge'
 import { counted, listed } from '@/ui/words'
 
 import { getFile, type EditorFile } from '@/features/editor/store'
@@ -86,6 +87,20 @@ export function lossesOf(panes: readonly Tab[]): string {
       panes.flatMap(({ type, sftpSessionId: id }) => (type === 'sftp' && id ? copiesVia(id) : [])),
     ),
   )
+}
+
+/** The connections of other programs through the port forwards that end with these terminals. */
+export async function describeForwards(panes: readonly Tab[]): Promise<string> {
+  const { running } = useTunnels.getState()
+  if (!running.some(({ forwards }) => forwards.some(({ sticksToSession }) => sticksToSession))) return ''
+  const sessionIds = panes.filter(isRunning).flatMap(({ sshSessionId }) => sshSessionId ?? [])
+  const used = await callCommand('tunnel_used_until', { sessionIds })
+  return used
+    .map(
+      ({ connections, localPort }) =>
+        `${counted(connections, 'connection')} through localhost:${localPort} will end.`,
+    )
+    .join(' ')
 }
 
 export const describeWork = () =>
