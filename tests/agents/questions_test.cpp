@@ -142,9 +142,12 @@ TEST_F(Questions, OfAnAgentHaveOneNoticeThatGoesWithThem) {
     const auto last = question();
     answer(asked, "deny");
     first.wait();
+    desktop.hold();
     answer(alike, "deny");
     shows(2);
     answer(last, "deny");
+    third.wait();
+    desktop.release();
     shows(3);
 
     first = write();

@@ -29,6 +29,19 @@ class NotificationService {
         return calls_;
     }
 
+    // From then on it does what it is asked, but answers only when it is released.
+    void hold() {
+        std::lock_guard lock(mutex_);
+        holds_ = true;
+    }
+
+    void release() {
+        std::lock_guard lock(mutex_);
+        holds_ = false;
+        for (const auto& [invocation, answer] : std::exchange(held_, {}))
+            g_dbus_method_invocation_return_value(invocation, answer);
+    }
+
     void click(guint number) {
         send("ActivationToken", g_variant_new("(us)", number, "token"));
         send("ActionInvoked", g_variant_new("(us)", number, "default"));
@@ -104,7 +117,10 @@ class NotificationService {
             call += " " + std::to_string(number);
         }
         self.calls_.push_back(call);
-        g_dbus_method_invocation_return_value(invocation, answer);
+        if (self.holds_)
+            self.held_.emplace_back(invocation, answer);
+        else
+            g_dbus_method_invocation_return_value(invocation, answer);
     }
 
     void send(const char* signal, GVariant* parameters) {
@@ -117,6 +133,8 @@ class NotificationService {
     GDBusConnection* bus_ = nullptr;
     std::vector<std::string> calls_;
     guint last_number_ = 0;
+    bool holds_ = false;
+    std::vector<std::pair<GDBusMethodInvocation*, GVariant*>> held_;
     std::thread thread_;
 };
 

@@ -53,7 +53,7 @@ std::string shown_name(std::string_view name, std::string_view fallback) {
 void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const ApprovalRequest& request) {
     const bool is_missed = ui::mark_in_task_bar(app, "main"); // only the main window shows questions
     auto* desktop = app.state<shell::Notifications>();
-    const auto table = table_.lock();
+    auto table = table_.lock();
     if (table->owner != epoch)
         return;
     table->waiting.push_back({request.id, request.agentId, notice_for(request)});
@@ -61,7 +61,8 @@ void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const A
         return;
     const auto id = table->last_id = table->last_id % INT32_MAX + 1;
     table->shown.emplace(request.agentId, id);
-    show(*desktop, id);
+    table.unlock();
+    update(*desktop, id);
 }
 
 std::optional<Notice> Notices::Table::oldest_of(const std::string& agent_id) const {
@@ -69,26 +70,31 @@ std::optional<Notice> Notices::Table::oldest_of(const std::string& agent_id) con
     return question == waiting.end() ? std::nullopt : std::optional(question->notice);
 }
 
-std::optional<Notice> Notices::text_of(std::int32_t notice_id) {
-    const auto table = table_.lock();
-    for (const auto& [agent_id, id] : table->shown)
+std::optional<Notice> Notices::Table::text_of(std::int32_t notice_id) const {
+    for (const auto& [agent_id, id] : shown)
         if (id == notice_id)
-            return table->oldest_of(agent_id);
+            return oldest_of(agent_id);
     return std::nullopt;
 }
 
-void Notices::show(shell::Notifications& desktop, std::int32_t notice_id) {
+void Notices::update(shell::Notifications& desktop, std::int32_t notice_id) {
+    if (!table_.lock()->updating.insert(notice_id).second)
+        return;
     tasks::spawn([this, &desktop, notice_id] {
-        // Questions can end while the desktop shows the notice.
-        std::optional<Notice> told;
-        for (auto notice = text_of(notice_id); notice != told; notice = text_of(notice_id)) {
-            if (!notice)
-                return desktop.take_back({&notice_id, 1});
-            if (const auto shown = desktop.show(notice_id, notice->title, notice->body); !shown) {
+        for (;;) {
+            const auto notice = table_.lock()->text_of(notice_id);
+            if (!notice) {
+                desktop.take_back({&notice_id, 1});
+            } else if (const auto shown = desktop.show(notice_id, notice->title, notice->body); !shown) {
                 log::warn("[Agents] Could not show the notification: {}", shown.error());
-                return forget(notice_id);
+                forget(notice_id);
             }
-            told = std::move(notice);
+            // Questions can end while the desktop shows the notice.
+            const auto table = table_.lock();
+            if (table->text_of(notice_id) == notice) {
+                table->updating.erase(notice_id);
+                return;
+            }
         }
     });
 }
@@ -109,10 +115,7 @@ void Notices::take_back(const shell::App& app, const std::string& request_id) {
     if (!next)
         table->shown.erase(shown);
     table.unlock();
-    if (next)
-        show(app.notifications(), id);
-    else
-        app.notifications().take_back({&id, 1});
+    update(app.notifications(), id);
 }
 
 void Notices::forget(std::int32_t notice_id) {
@@ -130,7 +133,7 @@ void Notices::reset_for_owner(const shell::App& app, std::uint64_t epoch) {
     const auto shown = std::exchange(table->shown, {});
     table.unlock();
     for (const auto& [agent, id] : shown)
-        app.notifications().take_back({&id, 1});
+        update(app.notifications(), id);
 }
 
 } // namespace velith::agents

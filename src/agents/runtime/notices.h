@@ -4,6 +4,9 @@
 #include "shell/app.h"
 #include "utils/guarded.h"
 
+#include <map>
+#include <set>
+
 namespace velith::agents {
 
 // A name as one short line. `fallback` replaces a name of nothing but blanks and control characters.
@@ -43,14 +46,17 @@ class Notices {
         std::int32_t last_id = 0;
         std::vector<Question> waiting;             // the oldest first
         std::map<std::string, std::int32_t> shown; // notice ids, by the ids of their agents
+        std::set<std::int32_t> updating;           // the ids of notices about which the desktop is being told
 
         std::optional<Notice> oldest_of(const std::string& agent_id) const;
+        // What a notice is to tell now. Nothing when it isn't to be shown any more.
+        std::optional<Notice> text_of(std::int32_t notice_id) const;
     };
 
-    // What a notice is to tell now. Nothing when it isn't to be shown any more.
-    std::optional<Notice> text_of(std::int32_t notice_id);
-    // Shows the notice, or has it tell something else, without waiting for the desktop.
-    void show(shell::Notifications& desktop, std::int32_t notice_id);
+    // Shows the notice, has it tell something else, or takes it back, without waiting for the desktop. Only
+    // one task at a time does so for a notice: what the desktop has yet to answer for can't be replaced or
+    // taken back.
+    void update(shell::Notifications& desktop, std::int32_t notice_id);
 
     Guarded<Table> table_{Rank::agent_notices};
 };
