@@ -436,19 +436,22 @@ TEST_F(OwnEditor, OpensTheFileThatALinkLeadsTo) {
 }
 
 TEST_F(OwnEditor, TellsItsOwnWritesFromTheUsers) {
-    open();
-    put("notes", "grown");
+    // Nothing else ends while the program writes: that has velith look at the copy, and half a text is
+    // another one.
     open("true");
+    expect_heard("[stopped]");
+    put("notes", "grown");
+    open();
     EXPECT_EQ(copy(), "grown");
     write_watched("built in");
     EXPECT_EQ(copy(), "built in");
     start_doing(R"(printf 'built in' >"$1"; exit)");
-    expect_heard("[stopped]");
+    expect_heard("[stopped][stopped]");
 
     open();
     write_watched("built in");
     start_doing(R"(printf mine >"$1"; exit)");
-    expect_heard("[stopped][mine][stopped]");
+    expect_heard("[stopped][stopped][mine][stopped]");
 }
 
 TEST_F(OwnEditor, LooksAtAllCopiesWhenNoticesWereLost) {
