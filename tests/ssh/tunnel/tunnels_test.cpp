@@ -168,6 +168,22 @@ TEST_F(Tunnels, ComeBackByThemselves) {
     EXPECT_TRUE(shows(R"("state":"lost","error":"Failed to connect: Authentication failed")"));
 }
 
+TEST_F(Tunnels, ComeBackWithTheLoginThatWasStoredInPlaceOfATypedOne) {
+    load("h1", server_.port(), "old");
+    const auto digest = hosts_.lock()->find("h1")->login_digest();
+    load_entry("once:h1", vault::Identity{.username = "anna", .password = SecureString("secret")});
+    const int port = free_port();
+    start("h1", forward("f1", port),
+          fmt::format(R"(,"overrideIdentityId":"once:h1","loginDigests":{{"h1":"{}"}})", digest));
+    ASSERT_EQ(echo_through(port), "hello");
+    load("h1", server_.port());
+    vault_.lock()->unload_entry("once:h1");
+    server_.kill();
+    ASSERT_TRUE(shows(R"("state":"reconnecting")"));
+    server_.restart();
+    EXPECT_TRUE(shows(R"("state":"open")")) << call("tunnel_list", "{}");
+}
+
 TEST_F(Tunnels, GoWhereTheirHostLeadsByNow) {
     const int ports[] = {free_port(), free_port(), free_port()};
     ASSERT_TRUE(start("h1", forward("f0", ports[0])).contains(R"("opened":true)"));

@@ -1,11 +1,29 @@
 #include "ssh/tunnel/commands/open_host.h"
 
+#include "hosts/manager.h"
+
 namespace velith::ssh::tunnel {
 
 namespace {
 
 OpenedHost opened(ConnectedHost connected) {
     return {std::move(connected.connection), std::move(connected.destination)};
+}
+
+// A login that was chosen for a host serves until that host's own login changes, as when somebody stores
+// there what they had typed. From then on that one serves.
+HostChoice without_former_logins(hosts::HostManager& hosts, HostChoice choice) {
+    std::erase_if(choice.login_digests, [&](const auto& chosen) {
+        const auto& [id, digest] = chosen;
+        const auto* host = hosts.find(id);
+        if (!host || host->login_digest() == digest)
+            return false;
+        choice.jump_override_identity_ids.erase(id);
+        if (id == choice.host_id)
+            choice.override_identity_id.reset();
+        return true;
+    });
+    return choice;
 }
 
 } // namespace
@@ -38,7 +56,8 @@ Reopener reopener(shell::App app, HostChoice choice, std::uint64_t epoch) {
                    const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
         auto options = unattended_options("Connect to it again.");
         options.expected = lost;
-        return opened(TRY(connect_host(app, epoch, choice, options, stop)));
+        const auto now = without_former_logins(*app.state<hosts::HostManagerState>()->lock(), choice);
+        return opened(TRY(connect_host(app, epoch, now, options, stop)));
     };
 }
 
