@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
-import { openWindow, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { choose, dialogIsGone, fromRowMenu, searchHost } from './lists.mjs'
@@ -15,10 +15,12 @@ import {
   pick,
   pointer,
   press,
+  screensOf,
   shows,
   storeHost,
   stripIs,
   tabCalled,
+  write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
 
@@ -306,6 +308,26 @@ test('a new password replaces the stored one only once it has worked', async () 
   await window.click('button', 'Try again')
   await hasPrompt(window, 'stale')
   await until(stored, password => password === 'secret')
+  await closeTab()
+})
+
+test('what somebody types on while their login is refused reaches neither the card nor the shell after it', async () => {
+  await changeElsewhere(window, ids.stale, { password: 'old' })
+  await pick(window, 'stale')
+  const isRefused = () => document.body.innerText.includes('The host refused this sign-in.')
+  await until(() => {
+    write('lost')
+    return window.run(isRefused)
+  })
+  const { connections } = lines.stale
+  enter('lost')
+  await pause(1000)
+  assert.equal(await window.run(() => document.querySelector('[type=password]').value), '')
+  assert.equal(lines.stale.connections, connections)
+  await window.type('Password', 'secret')
+  await window.click('button', 'Connect')
+  await hasPrompt(window, 'stale')
+  assert.doesNotMatch((await screensOf(window))[0], /lost/)
   await closeTab()
 })
 

@@ -76,9 +76,11 @@ const allShow = (count, text) =>
   )
 const textOf = selector => window.run(selector => document.querySelector(selector)?.textContent, selector)
 
-test('Enter on a host opens its terminal', async () => {
+test('Enter on a host opens its terminal, which gets what is typed next', async () => {
   await window.run(() => document.querySelector('[role=listbox]').focus())
   press('Return')
+  enter('echo typed-$((2*2))')
+  await shows(window, 'typed-4')
   await hasPrompt(window, 'lab')
   await until(async () => (await tabCalled(window, 'lab')).metadata.hostIcon?.startsWith('os:'))
 })
@@ -566,7 +568,7 @@ test('the text of a lost session stays while another is sought, and stands above
   await stripIs(window, 'lab*')
 })
 
-test('of what somebody types on while a tab connects, the end does not run without its start', async () => {
+test('what somebody types while a tab connects waits for its shell, but not behind a question', async () => {
   const connectAgain = async () => {
     line.cut()
     await window.find('button', 'Reconnect')
@@ -580,9 +582,11 @@ test('of what somebody types on while a tab connects, the end does not run witho
     await window.call('plugin:event|emit', { event: 'fido2-touch-required', payload })
     await focusIsOn(window, 'Cancel')
   }
+  let rounds = 0
   for (const [isSlow, asks] of [[true], [false], [true, true]]) {
     for (const begin of [() => pick(window, 'remote'), connectAgain]) {
       const { connections } = line
+      const command = `cd build; echo half-${++rounds}`
       if (isSlow) line.hold()
       await begin()
       if (isSlow) await window.sees('Connecting to remote')
@@ -590,18 +594,37 @@ test('of what somebody types on while a tab connects, the end does not run witho
         await until(() => line.connections > connections)
         await askForTouch()
       }
-      const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', '--', 'cd build; echo half\n'])
+      const typing = promisify(execFile)('xdotool', ['type', '--delay', '100', '--', `${command}\n`])
       await pause(500)
       line.release()
       await typing
       await pause(1000)
-      enter('echo whole-$((3*3))')
-      await shows(window, 'whole-9')
-      assert.doesNotMatch((await screensOf(window))[0], /half/)
+      enter(`echo over-$((${rounds}*9))`)
+      await shows(window, `over-${rounds * 9}`)
+      const [screen] = await screensOf(window)
+      const runs = screen.includes(`half-${rounds}`)
+      assert.equal(runs, screen.includes(command), screen)
+      // The terminal of a session that has ended can still get the first keys, and then none of them count.
+      if (asks || begin !== connectAgain) assert.equal(runs, !asks, screen)
     }
     press('ctrl+shift+w')
     await stripIs(window, 'lab*')
   }
+})
+
+test('what was typed for a tab that connects waits also while another one shows', async () => {
+  line.hold()
+  await pick(window, 'remote')
+  await window.sees('Connecting to remote')
+  enter('echo left-$((2*2))')
+  press('ctrl+Tab')
+  await hasPrompt(window, 'lab')
+  line.release()
+  await stripIs(window, 'lab*', 'remote')
+  press('ctrl+Tab')
+  await shows(window, 'left-4')
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab*')
 })
 
 test('a terminal asks before it closes while a command runs, but not for a pager', async () => {

@@ -1,5 +1,5 @@
 import { Check, Circle, CircleAlert, TriangleAlert, Unplug } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 
 import { reasonOf } from '@/bridge'
 import { needsOtherIdentity, vaultWasLocked } from '@/bridge/failure-texts'
@@ -14,6 +14,7 @@ import { HostDialog } from '../hosts/host-dialog'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { pause } from '../prompts/quiet-keys'
 import { usePrompts } from '../prompts/store'
 import { agentOpening } from '../session/agent-tabs'
 import { useConnectionStore } from '../session/connections'
@@ -41,6 +42,7 @@ export function ConnectionStages({
 }) {
   const asked = useLogins(({ asked }) => asked[tab.id])
   const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
+  const lastKey = useRef(-Infinity)
   useKeepsFocus(isFocused, [asked])
   if (asked)
     return (
@@ -48,12 +50,14 @@ export function ConnectionStages({
         <OpeningAgent tabId={tab.id} isJumpHost={asked.host.id !== asked.target.id} />
         <LoginCard
           asked={asked}
+          isUnexpected={performance.now() - lastKey.current < pause}
           onSignIn={login => void connector.signIn(tab.id, login)}
           onCancel={() => closePane(tab)}
         />
       </Stage>
     )
-  if (tab.status === 'connecting') return <Connecting tab={tab} host={host} />
+  const noteKey = () => void (lastKey.current = performance.now())
+  if (tab.status === 'connecting') return <Connecting tab={tab} host={host} onKeyDown={noteKey} />
   if (tab.status === 'error') return <Failed tab={tab} host={host} connector={connector} />
   return children
 }
@@ -85,7 +89,7 @@ function OpeningAgent({ tabId, isJumpHost }: { tabId: string; isJumpHost: boolea
 const stageWords = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
 
 /** Lists all hosts of the route at once, also those that the connection hasn't reached yet. */
-function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
+function Connecting({ tab, host, onKeyDown }: { tab: Tab; host: Host | undefined; onKeyDown: () => void }) {
   const hosts = useHosts(({ hosts }) => hosts)
   const { connectionId, jumpRoute = [] } = useConnectionStore(({ connections }) => connections[tab.id]) ?? {}
   const isAboutKey = usePrompts(({ prompts }) =>
@@ -95,7 +99,13 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
   return (
     <Stage title="Connecting to" name={host?.name ?? tab.title}>
       {/* Keystrokes that were meant for the shell must not press "Cancel". */}
-      <ol aria-label="Route" tabIndex={-1} data-pane-focus className="flex flex-col gap-2 outline-none">
+      <ol
+        aria-label="Route"
+        tabIndex={-1}
+        data-pane-focus
+        onKeyDown={onKeyDown}
+        className="flex flex-col gap-2 outline-none"
+      >
         {route.map((id, i) => {
           const stage = jumpRoute.find(({ hostId }) => hostId === id)?.stage ?? (i === 0 && 'connecting')
           return (

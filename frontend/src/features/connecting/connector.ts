@@ -1,4 +1,4 @@
-import { errorText } from '@/bridge'
+import { errorText, holdKeys } from '@/bridge'
 import type { Address } from '@/bridge/commands.gen'
 import { wasGivenUp } from '@/bridge/failure-texts'
 
@@ -61,7 +61,9 @@ export function connectorOf(kind: SessionKind) {
     /** Turns a new tab or pane into a terminal or a file tab, and connects it to the host. */
     async takeOver(tabId: string, host: Host): Promise<void> {
       const { title, type: tabType, status, hostId, ...metadata } = hostTab(kind.type, host)
-      await useSessionStore.getState().updateTab(tabId, { title, tabType, status, hostId, metadata })
+      await holdKeys(
+        useSessionStore.getState().updateTab(tabId, { title, tabType, status, hostId, metadata }),
+      )
       await connect(tabId, host)
     },
 
@@ -135,7 +137,7 @@ async function connectTab(
   const isWanted = () => connections.getConnectionId(tabId) === connectionId
   let input: Attempt['input'] | undefined
   try {
-    await updateTab(tabId, connecting(tab, host))
+    await holdKeys(updateTab(tabId, connecting(tab, host)))
     // The update waits for what is unsaved in a lost file session, and only a new one can save it.
     if (!fileSessionOf(tab))
       ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')

@@ -36,10 +36,13 @@ const hasLostSignIn = (host: Host) =>
 /** Asks with what to sign in. It takes no focus by itself: somebody may be typing into another pane. */
 export function LoginCard({
   asked,
+  isUnexpected = false,
   onSignIn,
   onCancel,
 }: {
   asked: Asked
+  /** Somebody was typing for the shell when it came. */
+  isUnexpected?: boolean
   onSignIn: (login: Login) => void
   onCancel: () => void
 }) {
@@ -47,6 +50,7 @@ export function LoginCard({
   const [likely] = useState(() =>
     asked.wasRefused || asked.acceptedKey ? undefined : likelyIdentity(asked.host),
   )
+  const [waitsForTab] = useState(isUnexpected || likely !== undefined)
   const [identityId, setIdentityId] = useState(likely ?? byHand)
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
@@ -57,8 +61,8 @@ export function LoginCard({
 
   return (
     <form
-      // Keystrokes that were meant for the shell must not send an identity that nobody has chosen here.
-      {...(likely && { tabIndex: -1, 'data-pane-focus': true })}
+      // Keystrokes that were meant for the shell must not become a password, nor send an identity that nobody has chosen.
+      {...(waitsForTab && { tabIndex: -1, 'data-pane-focus': true })}
       className="flex flex-col gap-4 outline-none"
       onSubmit={event => {
         event.preventDefault()

@@ -186,7 +186,7 @@ export async function loginsTo(target: Host, isForAgent: boolean) {
   return {
     lacking: route.find(host => needsLogin(host) && !chosen.has(host)),
     logins: {
-      ...(overrideIdentityId && { overrideIdentityId }),
+      overrideIdentityId,
       jumpOverrideIdentityIds,
       loginDigests: Object.fromEntries(Array.from(chosen.keys(), host => [host.id, host.loginDigest])),
     },

@@ -4,7 +4,8 @@ import { isInMenu } from '@/ui/focus'
 
 /** Somebody who types into a terminal or a field stops for longer only to look at the window. */
 const whileTyping = 2000
-const otherwise = 500
+/** Whoever types without looking pauses for less than this between two keys, in ms. */
+export const pause = 500
 
 export const takesText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
@@ -29,7 +30,7 @@ export function useQuietKeys(isExpected = false): boolean {
     const wait = () => {
       clearTimeout(timer)
       isTyping.current ||= takesText(document.activeElement)
-      timer = setTimeout(() => setQuiet(true), isTyping.current ? whileTyping : otherwise)
+      timer = setTimeout(() => setQuiet(true), isTyping.current ? whileTyping : pause)
     }
     const doubt = (event: KeyboardEvent) => {
       if (!isTypedAstray(event)) return

@@ -1,4 +1,4 @@
-import { callCommand } from '@/bridge'
+import { callCommand, holdKeys } from '@/bridge'
 import type { SessionLogStatus } from '@/bridge/commands.gen'
 
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
@@ -25,9 +25,9 @@ export const terminalConnector = connectorOf({ type: 'ssh', open, end, abandon }
 /** Opens a terminal for each host, in tabs of their own, and shows the last. */
 export async function openTerminals(hosts: Host[]): Promise<void> {
   const open = async (host: Host) => {
-    const tab = await sessions().createTab(hostTab('ssh', host))
-    const isShown = host === hosts.at(-1)
-    await Promise.all([isShown && sessions().setActiveTab(tab.id), terminalConnector.connect(tab.id, host)])
+    const tab = sessions().createTab(hostTab('ssh', host))
+    const shown = tab.then(({ id }) => host === hosts.at(-1) && sessions().setActiveTab(id))
+    await Promise.all([holdKeys(shown), tab.then(({ id }) => terminalConnector.connect(id, host))])
   }
   await Promise.all(hosts.map(open))
 }

@@ -3,6 +3,8 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 
+import { pause } from '../prompts/quiet-keys'
+import { usePrompts, type Prompt } from '../prompts/store'
 import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { LatestCommand } from './latest-command'
@@ -14,9 +16,6 @@ import { Typing } from './typing'
 import { Widget } from './widget'
 
 const ignore = () => {}
-
-/** Whoever types without looking pauses for less than this between two keys, in ms. */
-const pause = 500
 
 /** A busy page handles a key long after it was pressed. But the time that the event names starts anew after 49 days. */
 function timeOfKey(): number {
@@ -83,6 +82,7 @@ export class TerminalScreen {
     this.#widget = before ? before.#widget : new Widget({ ...options, ...lastSize })
     this.term = this.#widget.term
     this.search = this.#widget.search
+    const isOurs = ({ connectionId }: Prompt) => connectionId === sessionId
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
     const credit = new Credit(bytes => this.#acknowledge(bytes))
     this.#output = new Output(this.term, bytes => credit.add(bytes))
@@ -91,6 +91,7 @@ export class TerminalScreen {
       this.latestCommand,
       listenToInput(this.term, (text, isReport) => this.#input(text, isReport)),
       this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
+      { dispose: usePrompts.subscribe(({ prompts }) => prompts.some(isOurs) && this.missKey()) },
     ]
     this.#listeners = [
       listenEvent(`ssh-data-${sessionId}`, ({ payload }) => this.#draw(payload)),
@@ -104,7 +105,9 @@ export class TerminalScreen {
   /** For a session that this screen has followed from its beginning, once it is connected. */
   start() {
     this.#isStarted = true
-    this.#takesKeys = true
+    const typed = this.#behind ?? []
+    this.#behind = undefined
+    for (const next of typed) next()
     this.sized = this.#tellSize()
     this.sized.catch(ignore)
     this.#acknowledge(0)
@@ -113,7 +116,7 @@ export class TerminalScreen {
   /** For a session that runs already, or has ended. With the size that its last terminal had, where that is known. */
   async attach(size?: TerminalSize) {
     this.#history = 'awaited'
-    this.#takesKeys = true
+    this.#behind = undefined
     this.#keepsSize = size !== undefined
     if (size) this.term.resize(size.cols, size.rows)
     else this.missKey() // the page was loaded again, and has lost what was typed meanwhile
@@ -168,30 +171,35 @@ export class TerminalScreen {
     for (const input of this.#inputs) input.dispose()
   }
 
-  /** Whether there is a session that can get keys. */
-  #takesKeys = false
+  /** What waits for something that was asked for before it: for the session itself, or for a text to paste. */
+  #behind: (() => unknown)[] | undefined = []
   #lastMissed = -Infinity
 
   /**
-   * Notes that a key came to nothing, since the session isn't there yet. A key belongs to what had the keyboard when it
-   * was pressed. If that is still on its way (a tab, a pane, a pasted text), the key waits. If nothing is there to take
-   * it, it is dropped, and so is what follows within half a second.
+   * Notes that a key came to nothing. A key belongs to what had the keyboard when it was pressed. If that is still on its
+   * way (a tab, a pane, a session, a pasted text), the key waits, unless a question comes between. If nothing is there to
+   * take it, it is dropped, and so is what follows within half a second.
    */
-  missKey = (time = performance.now()) => void (this.#lastMissed = Math.max(this.#lastMissed, time))
+  missKey(time = performance.now()) {
+    this.#lastMissed = Math.max(this.#lastMissed, time)
+    this.#behind?.splice(0)
+  }
+
+  /** For a key that the pane gets while the tab connects. Without a text the key came to nothing. */
+  takeKey(time: number, text: string | undefined) {
+    if (text === undefined) this.missKey(time)
+    else this.#input(text, false, time)
+  }
 
   /**
-   * Whoever types while the tab connects doesn't see that the keys are lost. If the session took the later ones, it would
-   * get the end of a command without its start: of "cd build; rm -r *" perhaps only the second half.
+   * Whoever types on doesn't see that a key was lost. If the session took the later ones, it would get the end of a
+   * command without its start: of "cd build; rm -r *" perhaps only the second half.
    */
-  #misses(): boolean {
-    const time = timeOfKey()
-    const misses = !this.#takesKeys || time - this.#lastMissed < pause
+  #misses(time: number): boolean {
+    const misses = time - this.#lastMissed < pause
     if (misses) this.missKey(time)
     return misses
   }
-
-  /** What was typed since a paste was asked for whose text hasn't come yet. */
-  #behindPaste: (() => unknown)[] | undefined
 
   /**
    * Pastes a text that is still being read: a virtual machine or a remote desktop can take its time to hand it over. What
@@ -199,9 +207,9 @@ export class TerminalScreen {
    * nor what the person types on before they have seen that.
    */
   async paste(reading: Promise<string | null>): Promise<void> {
-    const before = this.#behindPaste
+    const before = this.#behind
     if (before) return new Promise(resolve => before.push(() => resolve(this.paste(reading))))
-    const behind = (this.#behindPaste = [] as (() => unknown)[])
+    const behind = (this.#behind = [] as (() => unknown)[])
     let timer: ReturnType<typeof setTimeout> | undefined
     const tooLate = new Promise<never>((_, fail) => {
       timer = setTimeout(() => fail(new Error('The program with the copied text does not answer.')), 5000)
@@ -213,18 +221,18 @@ export class TerminalScreen {
       })
       .finally(() => {
         clearTimeout(timer)
-        this.#behindPaste = undefined
+        this.#behind = undefined
       })
     if (this.#isClosed) return
     if (text) pasteText(this.term, text)
     for (const next of behind) next()
   }
 
-  #input(text: string, isReport: boolean) {
+  #input(text: string, isReport: boolean, time = timeOfKey()) {
     if (this.hasEnded) return void (isReport || text === '\r' || this.missKey()) // Enter connects anew
     if (isReport) return void (this.#history || this.#typing.report(text))
-    if (this.#misses()) return
-    if (this.#behindPaste) return void this.#behindPaste.push(() => this.#input(text, false))
+    if (this.#misses(time)) return
+    if (this.#behind) return void this.#behind.push(() => this.#input(text, false))
     this.#typing.type(text)
     const { screens } = useScreens.getState()
     for (const id of listenersOf(this.sessionId)) {

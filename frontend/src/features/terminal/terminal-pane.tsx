@@ -1,5 +1,5 @@
 import { ClipboardPaste, Hand, Copy, FolderOpen, Search, Unplug } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
@@ -37,6 +37,14 @@ interface Props {
   isFocused: boolean
 }
 
+const isModifier = ({ key }: { key: string }) => /^(Alt|Caps|Control|Meta|Num|Shift)/.test(key)
+
+/** What a key sends to a shell. Nothing for one that only the terminal itself can translate. */
+function textOf({ key, ctrlKey, altKey, metaKey }: ReactKeyboardEvent): string | undefined {
+  if (ctrlKey || altKey || metaKey) return undefined
+  return key.length === 1 ? key : { Enter: '\r', Backspace: '\x7f' }[key]
+}
+
 /** A terminal in every state that it can be in. The text of a session that has ended stays until the tab closes. */
 export function TerminalPane({ tab, isFocused }: Props) {
   const screen = useScreen(tab.sshSessionId)
@@ -44,22 +52,28 @@ export function TerminalPane({ tab, isFocused }: Props) {
   const isUnderWay = tab.status === 'connecting' || tab.status === 'error'
   const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
   useKeepsFocus(isFocused, [screen])
-  // Somebody can type before there is a screen, which comes with the session's id.
-  const lastMissed = useRef(-Infinity)
-  useLayoutEffect(() => screen?.missKey(lastMissed.current), [screen])
-  const missKey = () => {
+  const isAsked = useLogins(({ asked }) => tab.id in asked)
+  // Somebody can type before the session has its screen. What comes before a sign-in card isn't for the session after it.
+  const early = useRef<[time: number, text: string | undefined][]>([])
+  const coming = screen?.hasEnded ? undefined : screen
+  useLayoutEffect(() => {
+    for (const key of early.current.splice(0)) coming?.takeKey(...key)
+  }, [coming, isAsked])
+  const takeKey = (text?: string) => {
     const canCome = tab.status === 'connecting' || tab.status === 'connected'
-    if (!canCome || tab.id in useLogins.getState().asked) return
-    lastMissed.current = performance.now()
-    screen?.missKey()
+    if (!canCome || isAsked) return
+    if (coming) coming.takeKey(performance.now(), text)
+    else early.current.push([performance.now(), text])
   }
+  const stages = useRef<HTMLDivElement>(null)
   // A question can have the keyboard, and go by itself in the middle of a command: once a security key was touched.
   useEffect(() => {
     if (!isFocused) return
-    const note = (event: KeyboardEvent) => isTypedAstray(event) && missKey()
+    const note = (event: KeyboardEvent) =>
+      isTypedAstray(event) && !stages.current!.contains(event.target as Node) && takeKey()
     addEventListener('keydown', note, { capture: true })
     return () => removeEventListener('keydown', note, { capture: true })
-  }, [isFocused, tab.status, screen])
+  }, [isFocused, isAsked, tab.status, coming])
   return (
     <div className="group/enter flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
@@ -68,7 +82,13 @@ export function TerminalPane({ tab, isFocused }: Props) {
       {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div
-        onKeyDown={missKey}
+        ref={stages}
+        onKeyDown={event => {
+          if (tab.status !== 'connecting' || isAsked || isModifier(event)) return
+          const text = event.target instanceof HTMLButtonElement ? undefined : textOf(event)
+          if (text) event.preventDefault()
+          takeKey(text)
+        }}
         className={classes(
           'flex flex-col',
           isUnderWay && hasText && 'max-h-2/3 shrink-0 overflow-y-auto border-t border-border bg-card',
