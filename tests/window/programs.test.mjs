@@ -442,12 +442,20 @@ test('what was saved for one server goes to another machine only if the person s
   await changeElsewhere(window, hostId, { port: other.port, authType: 'password', password: 'secret' })
   line.cut()
   save('mine')
+  press('ctrl+shift+t')
+  await until(
+    () => stripOf(window),
+    strip => strip.at(-1).startsWith('New tab'),
+  )
   await window.click('button', 'Retry')
   await window.click('button', 'Trust and connect')
   await window.sees('lab is another machine now.')
   await window.sees('Go on there with r.txt?')
   await window.click('button', 'Not now')
+  await becomes(async () => (await tabCalled(window, 'lab')).status, 'error')
   assert.equal(await textOf(path), 'first')
+  assert.doesNotMatch(await window.run(() => noted), /not connected/, 'told of their own answer')
+  press('ctrl+shift+w')
   await window.click('button', 'Try again')
   await window.click('button', 'Go on')
   await becomes(() => textOf(path), 'mine') // both servers have this computer's disk

@@ -144,7 +144,9 @@ export async function reconnectFiles(tabId: string): Promise<void> {
     addEventListener(type, () => (hasGoneOn = true), { capture: true, signal: attempt.signal })
   await filesConnector.reconnect(tab).finally(() => attempt.abort())
   const root = getPaneRoot(tabId)
-  if (!root || isClosing(tabId) || getTab(tabId)?.status === 'connected') return
+  const { status, metadata } = getTab(tabId) ?? {}
+  if (!root || isClosing(tabId) || status === 'connected') return
+  if (status === 'error' && !metadata?.errorMessage) return // whoever has just said "Not now" knows it
   if (!hasGoneOn) return void (await setActiveTab(root.id))
   if (useSessionStore.getState().getActiveTab()?.id !== root.id)
     toast.info(`The files of ${tab.title} are not connected`, {
