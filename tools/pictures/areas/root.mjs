@@ -96,6 +96,7 @@ try {
 
     const copies = []
     chmodSync(`${site}/ssl.conf`, 0o444)
+    chmodSync(site, 0o555) // or a new file would take its place
     for (const name of ['nginx.conf', 'php.conf', 'redis.conf', 'ssl.conf']) {
       await onRow(name, 'Return')
       copies.push(await editor.started())
