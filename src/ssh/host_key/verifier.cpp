@@ -125,14 +125,14 @@ Result<void, std::string> HostKeyVerifier::remember(const Case& presented, const
     const auto& [host, key, identity] = presented;
     const auto place = host.place();
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
-        // What counts from elsewhere is confirmed here too from now on. If it changes here later, that must
-        // not look like a new server.
-        if (judgement.decision == Decision::ask || is_confirmed(known, host, key.fingerprint))
+        const bool counts_here = known.confirmed(place, key.fingerprint);
+        const bool is_taken_along = !counts_here && is_confirmed(known, host, key.fingerprint);
+        if (judgement.decision == Decision::ask || is_taken_along)
             known.confirm(place, key.fingerprint, key.type);
-        else if (judgement.decision == Decision::save || known.noted(place))
+        // It may count from elsewhere. If it changes here later, that must not look like a new server. A key
+        // that only the host's record tells isn't noted: another device may put a new one there.
+        else if (judgement.decision == Decision::save || counts_here || known.noted(place))
             known.note(place, key.fingerprint, key.type);
-        // Else only the host's record tells the key, and may tell a new one that was confirmed on another
-        // device.
         if (identity)
             known.approve({host.host_id, *identity, place.endpoint, key.fingerprint});
     });

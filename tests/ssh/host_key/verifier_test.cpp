@@ -159,6 +159,11 @@ TEST_F(Verifier, WarnsOfAChangedKeyAlsoWhereItCountedFromElsewhere) {
     EXPECT_EQ(take_events(), std::vector<std::string>());
     EXPECT_EQ(judge(known(), host_, {}, {}, "SHA256:another"),
               (Judgement{Decision::ask, shown, HostKeyQuestionKind::changed}));
+
+    ASSERT_TRUE(access().update([](KnownHosts& known) { known.confirm({"web:2222"}, "SHA256:another"); }));
+    host_.sends_password = true;
+    EXPECT_EQ(judge(known(), host_, {}, {}, shown).decision, Decision::ask)
+        << "it still counts here, though the person has trusted another one where it came from";
 }
 
 TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
