@@ -117,7 +117,7 @@ await inWindow(
     await openMenu()
     await window.click('menuitem', 'Move to…')
     await window.click('checkbox', 'With passwords, keys and identities')
-    await window.sees('240 hosts')
+    await window.sees('238 hosts')
     await take(window, 'many', everywhere)
     await window.click('button', 'Move')
     await take(window, 'many-busy', { themes: ['dark'] })
