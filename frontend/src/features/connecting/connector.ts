@@ -148,7 +148,9 @@ async function connectTab(
       return await askForLogin(tabId, { host: found.lacking, target: host, login }, destination)
     input = { ...found.input, destination }
     await openSession(kind, { tabId, host, input, isWanted })
-    if (isWanted()) saveLogins(login)
+    if (!isWanted()) return
+    forgetLogin(tabId)
+    saveLogins(login)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)

@@ -12,7 +12,6 @@ import type { Host } from '../hosts/types'
 import { withRecords } from '../records/lock'
 import { find } from '../records/records'
 import { agentOpening } from '../session/agent-tabs'
-import { useSessionStore } from '../session/store'
 import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
 
 export interface Asked {
@@ -119,7 +118,6 @@ export async function loginToRetry(tabId: string): Promise<Login | undefined> {
 
 /** Has the login serve the next attempt of the tab. */
 export async function loadLogin(tabId: string, login: Login): Promise<void> {
-  untried.delete(tabId)
   await keepLogin(login)
   const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
   if (first) untried.set(tabId, { ...first, others })
@@ -130,13 +128,15 @@ export async function askForLogin(
   about: Question,
   destination = addressesTo(about.target, useHosts.getState().hosts),
 ) {
-  untried.delete(tabId)
   const question = { ...(await questionFor(about, agentOpening(tabId) !== undefined)), destination }
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
 
-export const forgetLogin = (tabId: string) =>
+/** Forgets the tab's question, and what was typed for it. */
+export function forgetLogin(tabId: string) {
+  untried.delete(tabId)
   useLogins.setState(({ asked: { [tabId]: _, ...asked } }) => ({ asked }))
+}
 
 const ownIdentity = (host: Host) =>
   host.authType === 'identity' ? usableEntry(host, host.identityId)?.entryId : undefined
@@ -194,15 +194,6 @@ export async function loginsTo(target: Host, isForAgent: boolean) {
 }
 
 /**
- * Fails when the host's address or login has changed since somebody typed or chose a login for it: that must not go
- * elsewhere.
- */
-function requireUnchanged({ id, name, loginDigest }: Host) {
-  if (useHosts.getState().hosts.get(id)?.loginDigest !== loginDigest)
-    throw new Error(`The address or login of "${name}" was changed meanwhile. Try again.`)
-}
-
-/**
  * The key of the host's own login. After a refusal it still goes ahead of the typed password: once somebody has put it
  * on the server, it signs in, also when the server takes no passwords any more.
  */
@@ -232,7 +223,9 @@ function saveLogin(login: Login) {
   if (!keep) return
   const remember = async () => rememberLogin(host, identityId ?? (await storeTyped(login)))
   const save = async () => {
-    requireUnchanged(host)
+    // What was typed for one server must not go to another.
+    if (useHosts.getState().hosts.get(host.id)?.loginDigest !== host.loginDigest)
+      throw new Error(`The address or login of "${host.name}" was changed meanwhile. Try again.`)
     if (!storedIn) return remember()
     const row = await (storedIn === 'host'
       ? find(hostTable, host.id)
@@ -267,11 +260,6 @@ async function storeTyped({ host, username, password, key }: Login): Promise<str
   await approveLogins([{ hostId: host.id, identityId: entryId, hostname: host.host, port: host.port }])
   return entryId
 }
-
-useSessionStore.subscribe(({ getTab }) => {
-  for (const tabId of untried.keys())
-    if ((getTab(tabId)?.status ?? 'connected') === 'connected') untried.delete(tabId)
-})
 
 useAccount.subscribe((now, before) => {
   if (now.account?.userId !== before.account?.userId) untried.clear()
