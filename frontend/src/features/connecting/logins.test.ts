@@ -7,7 +7,16 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { keepLogin, loadLogin, loginsTo, loginToRetry, questionFor, saveLogins } from './logins'
+import {
+  askForLogin,
+  keepLogin,
+  loadLogin,
+  loginsTo,
+  loginToRetry,
+  questionFor,
+  saveLogins,
+  useLogins,
+} from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const typedFor = (host: Host) => ({
@@ -174,4 +183,12 @@ test('a login that is to be stored is tried again, but not once somebody has had
   expect(await loginToRetry('tab')).toEqual(login)
   kept = []
   expect(await loginToRetry('tab')).toBeUndefined()
+})
+
+test('a locked vault leaves nothing in the page that was typed for a host', async () => {
+  const gate = { ...host, id: 'gate', name: 'gate' }
+  await askForLogin('tab', { host, target: host, login: { ...typedFor(gate), target: host } })
+  expect(JSON.stringify(useLogins.getState())).toContain('mistyped')
+  useAccount.setState({ account: null as never })
+  expect(JSON.stringify(useLogins.getState())).not.toContain('mistyped')
 })

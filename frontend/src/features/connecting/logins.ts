@@ -262,5 +262,7 @@ async function storeTyped({ host, username, password, key }: Login): Promise<str
 }
 
 useAccount.subscribe((now, before) => {
-  if (now.account?.userId !== before.account?.userId) untried.clear()
+  if (now.account?.userId === before.account?.userId) return
+  untried.clear()
+  useLogins.setState({ asked: {} }) // a question can hold what was typed for hosts before it
 })
