@@ -26,3 +26,23 @@ export function boundDrawing(term: Terminal) {
     else if (first > start) term.refresh(start, first - 1)
   }
 }
+
+/**
+ * xterm.js draws each row with new elements. The web view frees those that had a style of their own long after they have
+ * gone, and their memory only in part. So a row gets elements that have been on the screen before.
+ */
+export function reuseElements(term: Terminal) {
+  const renderer = rendererOf(term)
+  const draw = renderer.renderRows
+  const spare: Element[] = []
+  renderer._rowFactory._document = { createElement: name => spare.pop() ?? document.createElement(name) }
+  renderer.renderRows = (start, end) => {
+    for (const row of renderer._rowElements.slice(start, end + 1)) {
+      const drawn = [...row.children]
+      row.replaceChildren()
+      for (const element of drawn) for (const name of ['class', 'style']) element.removeAttribute(name)
+      spare.push(...drawn.reverse())
+    }
+    draw.call(renderer, start, end)
+  }
+}

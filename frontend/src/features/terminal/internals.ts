@@ -64,6 +64,7 @@ interface LinkService {
 export interface Renderer {
   _widthCache: WidthCache
   _rowElements: HTMLElement[]
+  _rowFactory: { _document: { createElement(name: string): Element } }
   _selectionRenderModel: { clear(): void }
   handleCharSizeChanged(): void
   renderRows(start: number, end: number): void

@@ -10,7 +10,7 @@ import { reportFailure } from '@/ui/notices'
 import { boundOutput } from './bounds'
 import { takeOverChords } from './chords'
 import { takeOverComposition } from './composition'
-import { boundDrawing } from './drawing'
+import { boundDrawing, reuseElements } from './drawing'
 import { takeOverPasting } from './paste'
 import { address, tooltipOf } from './links'
 import { boundMeasuring, measureExactly } from './measuring'
@@ -54,6 +54,7 @@ export class Widget {
     this.term.open(this.element)
     measureExactly(this.term)
     boundMeasuring(this.term)
+    reuseElements(this.term)
     boundDrawing(this.term)
     // A dialog that comes unasked leaves the focus here until the keys pause. Until then Escape goes to the shell.
     Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
