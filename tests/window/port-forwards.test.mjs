@@ -147,8 +147,9 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   isPatient = false
   press('ctrl+shift+w')
   await window.sees(`1 connection through localhost:${ports.sticky} will end.`)
+  const ended = once(client, 'close')
   await window.click('button', 'Close anyway')
-  await once(client, 'close')
+  await ended
   await stripIs(window)
   await isShut(ports.sticky)
 })
