@@ -62,8 +62,9 @@ void KnownHosts::approve(Approval approval) {
 
 void KnownHosts::forget(std::string_view hostname, std::uint16_t port,
                         const std::optional<std::string>& fingerprint) {
-    const auto is_meant = [&](std::string_view met_at, const std::string& key) {
-        return met_at == endpoint(hostname, port) && key == fingerprint.value_or(key);
+    const auto address = endpoint(hostname, port);
+    const auto is_meant = [&](const std::string& met_at, const std::string& key) {
+        return met_at == address && key == fingerprint.value_or(key);
     };
     std::erase_if(pins, [&](const auto& pin) {
         const auto place = json::read<Place>(pin.first);
