@@ -191,6 +191,32 @@ function announce(hostIds: string[]) {
 const reportTelling = (failure: unknown) =>
   console.error('[Agents] Could not tell the hosts and folders:', failure)
 
+/** The hosts in folders that came there with these records, which the person has created or moved. */
+function hostsPlacedWith(placed: ReadonlySet<string>): string[] {
+  const { folders: grants = {}, resolved } = useAgents.getState().state ?? {}
+  if (Object.keys(grants).length === 0) return []
+  const { hosts, folders } = useHosts.getState()
+  return [...hosts.values()].flatMap(({ id, folderId }) => {
+    if (!folderId || ![{ id }, ...folderPath(folders, folderId)].some(({ id }) => placed.has(id))) return []
+    // Whoever moves a folder needn't know which servers somebody else has put into it.
+    return placed.has(id) || !memberOf(resolved, id)?.provisional ? id : []
+  })
+}
+
+/** If the share of a deleted server stayed, agents would still see the server by the name in that share. */
+function endShares(hostIds: readonly string[]) {
+  for (const hostId of hostIds.filter(id => memberOf(useAgents.getState().state?.hosts, id)))
+    applyChange(callCommand('agents_set_host_share', { hostId, share: null })).catch(
+      reportFailure('Could not stop sharing the server with AI agents'),
+    )
+}
+
+const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>
+  state &&
+  Object.values(state.hosts)
+    .map(({ label }) => labelText(label))
+    .join()
+
 /** Tells the back end of every change of hosts and folders. Gives the function that ends this. */
 export function followTree(): () => void {
   const { placedHosts } = (told = { tree: '', placedHosts: new Set<string>() })
@@ -204,25 +230,10 @@ export function followTree(): () => void {
 
   const listener: OwnChangeListener = {
     placed(ids) {
-      const { folders: grants = {}, resolved } = useAgents.getState().state ?? {}
-      if (Object.keys(grants).length === 0) return
-      const { hosts, folders } = useHosts.getState()
-      const placed = new Set(ids)
-      for (const { id, folderId } of hosts.values()) {
-        if (!folderId || ![{ id }, ...folderPath(folders, folderId)].some(({ id }) => placed.has(id)))
-          continue
-        // Whoever moves a folder needn't know which servers somebody else has put into it.
-        if (placed.has(id) || !memberOf(resolved, id)?.provisional) placedHosts.add(id)
-      }
+      for (const id of hostsPlacedWith(new Set(ids))) placedHosts.add(id)
       tellSoon()
     },
-    // If the share of a deleted server stayed, agents would still see the server by the name in that share.
-    removed(ids) {
-      for (const hostId of ids.filter(id => memberOf(useAgents.getState().state?.hosts, id)))
-        applyChange(callCommand('agents_set_host_share', { hostId, share: null })).catch(
-          reportFailure('Could not stop sharing the server with AI agents'),
-        )
-    },
+    removed: endShares,
   }
   ownChangeListeners.add(listener)
   // The person has created or moved these hosts or folders in another window. This window reads their records first.
@@ -235,11 +246,6 @@ export function followTree(): () => void {
     if (type === 'host' || type === 'identity') tellSoon()
   })
 
-  const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>
-    state &&
-    Object.values(state.hosts)
-      .map(({ label }) => labelText(label))
-      .join()
   const releases = [
     useHosts.subscribe((now, before) => {
       if (now.hosts !== before.hosts || now.folders !== before.folders) tellSoon()

@@ -1,5 +1,5 @@
 import { callCommand } from '@/bridge'
-import type { BackupImportResult } from '@/bridge/commands.gen'
+import type { BackupImportResult, ImportedFolder } from '@/bridge/commands.gen'
 
 import { openUserId } from '../account/store'
 import { ownOf } from '../account/team-store'
@@ -8,7 +8,7 @@ import { folderTable, hostTable, loadHosts, useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { recordTables } from '../records/kinds'
 import { batch, eachOf, inserting, query, requireAccount, seal, sourceOf } from '../records/records'
-import type { SealedRow, SyncMode } from '../records/records'
+import type { Sealed, SealedRow, SyncMode } from '../records/records'
 import { loadVault, useVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
 import { countEntries, currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
@@ -80,14 +80,11 @@ export const storeImport = (opened: OpenedBackup, syncMode: SyncMode) =>
   whileWorking(() => store(opened, syncMode))
 
 async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
-  const { userId, workspaceId, folders, entries } = opened
+  const { userId, workspaceId, folders } = opened
   const checkAccount = () => requireAccount(userId, 'the import')
 
   checkAccount()
   const present = await foldersIn(userId, workspaceId)
-  const folderIds = new Set([...present, ...folders].map(({ id }) => id))
-  const known = (id?: string | null) => (id && folderIds.has(id) ? id : null)
-
   const sealedFolders = await eachOf(folders, 8, async folder => {
     checkAccount()
     const payload = { name: folder.name, createdAt: Date.now(), schemaVersion: 1 }
@@ -99,13 +96,32 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
   const wasEmpty = (await countEntries(userId)).all === 0
 
   checkAccount()
+  const folderIds = new Set([...present, ...folders].map(({ id }) => id))
+  await batch([...insertingAll(opened, sealedFolders, folderIds, syncMode), ...fingerprints])
+
+  // All that this vault has now is in the file as well.
+  if (wasEmpty) void noteBackup(userId, opened.exportedAt, [])
+  await showStored(
+    opened,
+    fingerprints.map(({ change }) => change!.id),
+  )
+}
+
+/** The entries lie in these folders, or in none. */
+function insertingAll(
+  { workspaceId, entries }: OpenedBackup,
+  folders: readonly (ImportedFolder & Sealed)[],
+  folderIds: ReadonlySet<string>,
+  syncMode: SyncMode,
+) {
+  const known = (id?: string | null) => (id && folderIds.has(id) ? id : null)
   const place = ({ favorite }: { favorite: boolean }) => ({
     source: sourceOf(syncMode),
     personalWorkspaceId: workspaceId,
     favorite: Number(favorite),
   })
-  await batch([
-    ...sealedFolders.map(folder =>
+  return [
+    ...folders.map(folder =>
       inserting(folderTable, folder.id, folder, {
         ...place(folder),
         parentId: known(folder.parentId),
@@ -123,19 +139,14 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
             entry.kind === 'ssh-key' ? 'cache_encrypted_keys' : 'cache_encrypted_identity',
             entry.id,
             entry,
-            {
-              ...place(entry),
-              folder: known(entry.folder),
-            },
+            { ...place(entry), folder: known(entry.folder) },
           ),
     ),
-    ...fingerprints,
-  ])
+  ]
+}
 
-  // All that this vault has now is in the file as well.
-  if (wasEmpty) void noteBackup(userId, opened.exportedAt, [])
-
-  // The rows are stored. An account change from here on isn't told as a failure: the person would import them again.
+/** An account change from here on isn't told as a failure: the person would import again what is stored. */
+async function showStored({ userId, folders, entries }: OpenedBackup, fingerprintIds: string[]) {
   for (const load of [loadVault, loadHosts, loadFingerprints]) if (openUserId() === userId) await load()
   announceRecords(
     'folder',
@@ -146,8 +157,5 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
       type,
       entries.flatMap(({ id, kind }) => (kind === type ? id : [])),
     )
-  announceRecords(
-    'fingerprint',
-    fingerprints.map(({ change }) => change!.id),
-  )
+  announceRecords('fingerprint', fingerprintIds)
 }

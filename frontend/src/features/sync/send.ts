@@ -43,6 +43,20 @@ function nextToSend(waiting: Queued[]): Queued[] {
   return free.length > 0 ? free : puts // they are each other's jump hosts
 }
 
+async function readyToSend(run: SyncRun): Promise<Queued[]> {
+  const moving = await movesUnderWay(run)
+  return (await oldestOfEachEntry(run.userId)).filter(({ operation, entityType, entityId, payload }) => {
+    const { teamId }: ServerRecord = JSON.parse(payload)
+    // What a host needs is deleted once the moves out of its vault are through: the host may have to stay.
+    const mayBeNeeded =
+      operation === 'delete' &&
+      entityType !== 'host' &&
+      moving.vaults.has(teamId ?? null) &&
+      !moving.entries.has(entityId)
+    return !mayBeNeeded && !teamOf(teamId)?.refusal
+  })
+}
+
 /** Gives the reason for which changes stay in the queue, if any do. */
 export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   const staying = new Map<string, string>()
@@ -52,17 +66,7 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   async function send(queued: Queued) {
     if (isInVain) return
     run.check()
-    let answer: Answer | undefined
-    let failure: string | undefined
-    let isUnreachable = false
-    try {
-      answer = await write(run, queued)
-      if (answer.body?.code === 'TEAM_KEY_CHANGED') run.hasOldTeamKey = true
-    } catch (thrown) {
-      if (thrown instanceof AccountChangedError) throw thrown
-      isUnreachable = thrown instanceof UnreachableError
-      failure = errorText(thrown)
-    }
+    const { answer, thrown } = await tryToWrite(run, queued)
     if (
       answer &&
       isDecidedAgainst(answer) &&
@@ -75,27 +79,15 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
       await run.write(settling)
       return useSyncStatus.setState(({ pending }) => ({ pending: Math.max(0, pending - 1) }))
     }
-    failure ??= failureOf(answer!)
-    isInVain ||= isUnreachable || answer?.status === 401
+    const failure = answer ? failureOf(answer) : errorText(thrown)
+    isInVain ||= thrown instanceof UnreachableError || answer?.status === 401
     staying.set(queued.entityId, failure)
     const again = `UPDATE sync_queue SET "retryCount" = "retryCount" + 1, "lastError" = ?2 WHERE "id" = ?1`
     await run.write([statement(again, queued.id, failure)])
   }
 
   while (!isInVain) {
-    const moving = await movesUnderWay(run)
-    const next = nextToSend(
-      (await oldestOfEachEntry(run.userId)).filter(queued => {
-        const { teamId }: ServerRecord = JSON.parse(queued.payload)
-        // What a host needs is deleted once the moves out of its vault are through: the host may have to stay.
-        const mayBeNeeded =
-          queued.operation === 'delete' &&
-          queued.entityType !== 'host' &&
-          moving.vaults.has(teamId ?? null) &&
-          !moving.entries.has(queued.entityId)
-        return !mayBeNeeded && !staying.has(queued.entityId) && !teamOf(teamId)?.refusal
-      }),
-    )
+    const next = nextToSend((await readyToSend(run)).filter(({ entityId }) => !staying.has(entityId)))
     if (next.length === 0) break
     run.cursor = undefined
     // All sends are waited for, even if one fails: one that went on after its round would run beside the next round's.
@@ -110,6 +102,17 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
     untaken = []
   }
   return [...staying.values()][0]
+}
+
+async function tryToWrite(run: SyncRun, queued: Queued): Promise<{ answer?: Answer; thrown?: unknown }> {
+  try {
+    const answer = await write(run, queued)
+    if (answer.body?.code === 'TEAM_KEY_CHANGED') run.hasOldTeamKey = true
+    return { answer }
+  } catch (thrown) {
+    if (thrown instanceof AccountChangedError) throw thrown
+    return { thrown }
+  }
 }
 
 async function write(run: SyncRun, queued: Queued): Promise<Answer> {
