@@ -52,6 +52,27 @@ void write_optional(json::Object& payload, std::string_view key, std::optional<j
         member = *std::move(value);
 }
 
+Result<void, VaultError> read_required(const json::Value& payload, DecryptedSshHost& host) {
+    host.name = TRY(required_text(payload, "name"));
+    host.host = TRY(required_text(payload, "host"));
+    const auto* port = payload.find("port");
+    const auto port_number = port ? port_of(*port) : std::nullopt;
+    if (!port_number)
+        return Fail(VaultError::MissingField("port"));
+    host.port = *port_number;
+    host.username = TRY(required_text(payload, "username"));
+    const auto* auth_type = payload.find("authType");
+    const auto known_auth_type = json::read<SshHostAuthType>(auth_type ? *auth_type : json::Value());
+    if (!known_auth_type)
+        return Fail(VaultError::InvalidPayload("Invalid authType: " + known_auth_type.error()));
+    host.authType = *known_auth_type;
+    const auto created_at = integer_member(payload, "createdAt");
+    if (!created_at)
+        return Fail(VaultError::MissingField("createdAt"));
+    host.createdAt = *created_at;
+    return {};
+}
+
 } // namespace
 
 Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view text) {
@@ -82,20 +103,7 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
         log::debug("[HostManager] parse_ssh_host_payload: No stored fingerprint (first connection or legacy "
                    "entry)");
 
-    host.name = TRY(required_text(payload, "name"));
-    host.host = TRY(required_text(payload, "host"));
-    const auto* port = payload.find("port");
-    const auto port_number = port ? port_of(*port) : std::nullopt;
-    if (!port_number)
-        return Fail(VaultError::MissingField("port"));
-    host.port = *port_number;
-    host.username = TRY(required_text(payload, "username"));
-    const auto* auth_type = payload.find("authType");
-    const auto known_auth_type = json::read<SshHostAuthType>(auth_type ? *auth_type : json::Value());
-    if (!known_auth_type)
-        return Fail(VaultError::InvalidPayload("Invalid authType: " + known_auth_type.error()));
-    host.authType = *known_auth_type;
-
+    TRY(read_required(payload, host));
     host.password = take_text<SecureString>(host.extra, "password");
     host.sshKeyId = take_text(host.extra, "sshKeyId");
     host.identityId = take_text(host.extra, "identityId");
@@ -104,11 +112,6 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
     host.notes = take_text(host.extra, "notes");
     if (const auto jump_hosts = take_array(host.extra, "jumpHostIds"))
         host.jumpHostIds = normalize_jump_host_ids(*jump_hosts);
-
-    const auto created_at = integer_member(payload, "createdAt");
-    if (!created_at)
-        return Fail(VaultError::MissingField("createdAt"));
-    host.createdAt = *created_at;
     if (const auto version = integer_member(payload, "schemaVersion");
         version && std::in_range<std::int32_t>(*version))
         host.schemaVersion = static_cast<std::int32_t>(*version);

@@ -104,7 +104,8 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     on(window_, "notify::scale-factor", [this](GParamSpec*) { report(); });
 }
 
-void PageWindow::make_view() {
+// What connects the page with the back end.
+WebKitUserContentManager* PageWindow::make_content() {
     auto* content = webkit_user_content_manager_new();
     on(content, "script-message-received::velith", [this](WebKitJavascriptResult* result) {
         GBytes* message = jsc_value_to_string_as_bytes(webkit_javascript_result_get_js_value(result));
@@ -123,7 +124,11 @@ void PageWindow::make_view() {
                                           WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
     webkit_user_content_manager_add_script(content, script);
     webkit_user_script_unref(script);
+    return content;
+}
 
+void PageWindow::make_view() {
+    auto* content = make_content();
     view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", program_.context, "settings",
                                          program_.settings, "user-content-manager", content,
                                          "is-controlled-by-automation", program_.setup.automation.has_value(),

@@ -69,6 +69,7 @@ class PageWindow {
   private:
     void make_window(const WindowDefinition& definition);
     void place(const WindowDefinition& definition);
+    WebKitUserContentManager* make_content();
     void make_view();
     bool is_at_own_address() const;
     void take_message(std::string_view message);

@@ -179,6 +179,24 @@ void exit_after_saves(Program& program) {
         program.app.exit(0);
 }
 
+void end_with_signals(Program& program) {
+    std::vector signals{SIGTERM, SIGINT};
+    // At the end of a session, and with the terminal that velith was started from. Whoever starts it with
+    // nohup wants it to stay.
+    struct sigaction hang_up{};
+    if (sigaction(SIGHUP, nullptr, &hang_up) == 0 && hang_up.sa_handler != SIG_IGN)
+        signals.push_back(SIGHUP);
+    // A signal is handled after the events that wait, so that the windows' last places are saved.
+    for (int signal : signals)
+        g_unix_signal_add_full(
+            G_PRIORITY_HIGH_IDLE, signal,
+            [](gpointer program) -> gboolean {
+                exit_after_saves(*static_cast<Program*>(program));
+                return G_SOURCE_CONTINUE;
+            },
+            &program, nullptr);
+}
+
 struct Ending {
     int code = 0;
     bool restart = false;
@@ -244,22 +262,7 @@ void run(App app, Setup setup) {
             gtk_main_quit();
         });
     };
-    std::vector signals{SIGTERM, SIGINT};
-    // At the end of a session, and with the terminal that velith was started from. Whoever starts it with
-    // nohup wants it to stay.
-    struct sigaction hang_up{};
-    if (sigaction(SIGHUP, nullptr, &hang_up) == 0 && hang_up.sa_handler != SIG_IGN)
-        signals.push_back(SIGHUP);
-    // A signal is handled after the events that wait, so that the windows' last places are saved.
-    for (int signal : signals)
-        g_unix_signal_add_full(
-            G_PRIORITY_HIGH_IDLE, signal,
-            [](gpointer program) -> gboolean {
-                exit_after_saves(*static_cast<Program*>(program));
-                return G_SOURCE_CONTINUE;
-            },
-            program, nullptr);
-
+    end_with_signals(*program);
     join_session(*program, [program] { exit_after_saves(*program); });
 
     watch_desktops([program] {

@@ -26,6 +26,57 @@ std::string describe(const WipedString& text) {
     return out;
 }
 
+// A whole number stays exact where it fits into 64 bits. Nothing when the number is too large.
+std::optional<Reader::Number> number_in(std::string_view text, bool is_real) {
+    const char* const end = text.data() + text.size();
+    std::int64_t integer = 0;
+    if (!is_real && std::from_chars(text.data(), end, integer).ec == std::errc())
+        return integer;
+    std::uint64_t large = 0;
+    if (!is_real && text[0] != '-' && std::from_chars(text.data(), end, large).ec == std::errc())
+        return large;
+    double number = 0;
+    if (std::from_chars(text.data(), end, number).ec != std::errc()) {
+        // A number too small for a double becomes zero.
+        number = std::strtod(std::string(text).c_str(), nullptr);
+        if (std::abs(number) > 1)
+            return std::nullopt;
+    }
+    return number;
+}
+
+// Reads what follows a backslash in a text, and moves `at` on.
+bool read_escape(const char*& at, const char* end, std::uint32_t& code) {
+    const auto hex = [&](std::uint32_t& unit) {
+        if (end - at < 4)
+            return false;
+        const auto [last, problem] = std::from_chars(at, at + 4, unit, 16);
+        if (problem != std::errc() || last != at + 4)
+            return false;
+        at += 4;
+        return true;
+    };
+    const char escape = *at++;
+    constexpr std::string_view names = "\"\\/bfnrt";
+    constexpr std::string_view meanings = "\"\\/\b\f\n\r\t";
+    if (const auto index = names.find(escape); index != names.npos) {
+        code = static_cast<unsigned char>(meanings[index]);
+        return true;
+    }
+    if (escape != 'u' || !hex(code))
+        return false;
+    if (code < 0xD800 || code >= 0xE000)
+        return true;
+    std::uint32_t low = 0;
+    if (code >= 0xDC00 || end - at < 6 || at[0] != '\\' || at[1] != 'u')
+        return false;
+    at += 2;
+    if (!hex(low) || low < 0xDC00 || low > 0xDFFF)
+        return false;
+    code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
+    return true;
+}
+
 } // namespace
 
 void Reader::skip_space() {
@@ -111,26 +162,10 @@ bool Reader::read_number(Number& value) {
             return syntax_error();
     }
     at_ = at;
-    if (!real) {
-        std::int64_t integer = 0;
-        if (std::from_chars(start, at, integer).ec == std::errc()) {
-            value = integer;
-            return true;
-        }
-        std::uint64_t large = 0;
-        if (*start != '-' && std::from_chars(start, at, large).ec == std::errc()) {
-            value = large;
-            return true;
-        }
-    }
-    double number = 0;
-    if (std::from_chars(start, at, number).ec != std::errc()) {
-        // A number too small for a double becomes zero, one too large is refused.
-        number = std::strtod(std::string(start, at).c_str(), nullptr);
-        if (std::abs(number) > 1)
-            return fail("number out of range");
-    }
-    value = number;
+    const auto number = number_in({start, at}, real);
+    if (!number)
+        return fail("number out of range");
+    value = *number;
     return true;
 }
 
@@ -151,15 +186,6 @@ bool Reader::measure_text(std::size_t& most) {
 
 std::size_t Reader::decode_text(char* out) {
     char* start = out;
-    auto hex = [&](std::uint32_t& code) {
-        if (end_ - at_ < 4)
-            return false;
-        auto [last, problem] = std::from_chars(at_, at_ + 4, code, 16);
-        if (problem != std::errc() || last != at_ + 4)
-            return false;
-        at_ += 4;
-        return true;
-    };
     ++at_;
     while (*at_ != '"') {
         if (*at_ != '\\') {
@@ -174,27 +200,9 @@ std::size_t Reader::decode_text(char* out) {
             continue;
         }
         ++at_;
-        char escape = *at_++;
-        constexpr std::string_view names = "\"\\/bfnrt";
-        constexpr std::string_view meanings = "\"\\/\b\f\n\r\t";
-        if (auto index = names.find(escape); index != names.npos) {
-            *out++ = meanings[index];
-            continue;
-        }
         std::uint32_t code = 0;
-        if (escape != 'u' || !hex(code))
+        if (!read_escape(at_, end_, code))
             return syntax_error(), 0;
-        if (code >= 0xD800 && code < 0xDC00) {
-            std::uint32_t low = 0;
-            if (end_ - at_ < 6 || at_[0] != '\\' || at_[1] != 'u')
-                return syntax_error(), 0;
-            at_ += 2;
-            if (!hex(low) || low < 0xDC00 || low > 0xDFFF)
-                return syntax_error(), 0;
-            code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
-        } else if (code >= 0xDC00 && code < 0xE000) {
-            return syntax_error(), 0;
-        }
         out = put_utf8(out, code);
     }
     ++at_;

@@ -50,6 +50,32 @@ std::optional<std::size_t> place_of(const std::vector<std::string>& columns, std
     return found - columns.begin();
 }
 
+bool is_empty(const CarriedTable& table) {
+    return table.rows.empty();
+}
+
+Result<void, CacheError> read_metadata(Database& database, CarriedDeviceRows& carried) {
+    const auto columns = TRY(table_columns(database, "cache_metadata"));
+    if (columns.empty())
+        return {};
+    // The setting whether personal entries are synced goes with the device's entries, in their group. The
+    // time of the last full sync stays behind, since the new file hasn't seen that sync.
+    for (const auto& [group, is_with_entries] :
+         {std::pair(device_entries, true), std::pair(metadata, false)}) {
+        auto rows =
+            database.rows<SqlRow>("SELECT * FROM cache_metadata WHERE (key GLOB 'personal_sync_*') = ?1 "
+                                  "AND key <> 'last_full_sync' AND NOT key GLOB 'last_full_sync:*'",
+                                  is_with_entries);
+        carried.tables.push_back(
+            {.table = "cache_metadata",
+             .group = std::string(group),
+             .columns = columns,
+             .rows = TRY(explain("Failed to read carried metadata: {}", std::move(rows))),
+             .replace = true});
+    }
+    return {};
+}
+
 // A prepared statement that takes some of the carried columns of each row.
 class RowStatement {
   public:
@@ -183,7 +209,7 @@ void CarriedDeviceRows::drop_accounts(const std::vector<std::string>& accounts) 
             return parts.size() > 1 && contains(accounts, parts[1]);
         });
     }
-    std::erase_if(tables, [](const CarriedTable& table) { return table.rows.empty(); });
+    std::erase_if(tables, is_empty);
 }
 
 bool is_known_group(std::string_view name) {
@@ -193,20 +219,15 @@ bool is_known_group(std::string_view name) {
 
 Result<CarriedDeviceRows, CacheError> read_device_rows(Database& database) {
     CarriedDeviceRows carried;
-    auto add = [&](CarriedTable table) {
-        if (!table.rows.empty())
-            carried.tables.push_back(std::move(table));
-    };
-
     for (const std::string_view table : record_tables) {
         const auto columns = TRY(table_columns(database, table));
         if (!contains(columns, "source"))
             continue;
         auto rows = database.rows<SqlRow>(fmt::format("SELECT * FROM {} WHERE source = ?1", table), "device");
-        add({.table = std::string(table),
-             .group = std::string(device_entries),
-             .columns = columns,
-             .rows = TRY(explain("Failed to read device rows: {}", std::move(rows)))});
+        carried.tables.push_back({.table = std::string(table),
+                                  .group = std::string(device_entries),
+                                  .columns = columns,
+                                  .rows = TRY(explain("Failed to read device rows: {}", std::move(rows)))});
     }
 
     for (const std::string_view table : device_only_tables) {
@@ -214,11 +235,11 @@ Result<CarriedDeviceRows, CacheError> read_device_rows(Database& database) {
         if (columns.empty())
             continue;
         auto rows = database.rows<SqlRow>(fmt::format("SELECT * FROM {}", table));
-        add({.table = std::string(table),
-             .group = std::string(table),
-             .columns = columns,
-             .rows = TRY(explain("Failed to read carried rows: {}", std::move(rows))),
-             .compare_all = contains(queue_tables, table)});
+        carried.tables.push_back({.table = std::string(table),
+                                  .group = std::string(table),
+                                  .columns = columns,
+                                  .rows = TRY(explain("Failed to read carried rows: {}", std::move(rows))),
+                                  .compare_all = contains(queue_tables, table)});
     }
 
     // SQLite keeps its counters in a table that exists only once a table needs it.
@@ -229,23 +250,8 @@ Result<CarriedDeviceRows, CacheError> read_device_rows(Database& database) {
             if (contains(queue_tables, table))
                 carried.counters.emplace_back(table, last);
 
-    const auto columns = TRY(table_columns(database, "cache_metadata"));
-    if (columns.empty())
-        return carried;
-    // The setting whether personal entries are synced goes with the device's entries, in their group. The
-    // time of the last full sync stays behind, since the new file hasn't seen that sync.
-    for (const auto& [group, is_with_entries] :
-         {std::pair(device_entries, true), std::pair(metadata, false)}) {
-        auto rows =
-            database.rows<SqlRow>("SELECT * FROM cache_metadata WHERE (key GLOB 'personal_sync_*') = ?1 "
-                                  "AND key <> 'last_full_sync' AND NOT key GLOB 'last_full_sync:*'",
-                                  is_with_entries);
-        add({.table = "cache_metadata",
-             .group = std::string(group),
-             .columns = columns,
-             .rows = TRY(explain("Failed to read carried metadata: {}", std::move(rows))),
-             .replace = true});
-    }
+    TRY(read_metadata(database, carried));
+    std::erase_if(carried.tables, is_empty);
     return carried;
 }
 
