@@ -3,11 +3,12 @@ import { once } from 'node:events'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
-import { printRatio } from '../compare.mjs'
+import { measure, printRatio, timeInTurns } from '../compare.mjs'
 import { flood, floodFolder } from '../flood.mjs'
 import { counting, openWindow, pause, printCount, until } from '../page.mjs'
 
-const { connect, hasPrompt, pick, shows, storeHost, write } = await import('../../tests/window/person.mjs')
+const { connect, enter, hasPrompt, pick, press, shows, storeHost, write } =
+  await import('../../tests/window/person.mjs')
 const { startServer } = await import('../../tests/window/server.mjs')
 
 const [columns, rows, kept] = [158, 53, 5000]
@@ -65,6 +66,30 @@ async function fitWindow() {
   await shows(window, 'fits-2')
 }
 
+/** From the last of 80 keys, which come 42 times a second, until the screen shows it. */
+async function holdKey() {
+  enter(String.raw`printf '\e[m\e[2J\e[H\e[48;2;17;170;85m'; cat >/dev/null`) // each space leaves a green cell
+  await until(() => window.run(() => document.querySelector('.focus .xterm-rows').innerText.trim() === ''))
+  await pause(1000)
+  const place = await window.run(() => {
+    const { x, y, width } = document.querySelector('.focus .xterm-cursor').getBoundingClientRect()
+    return [x + 79.5 * width, y + 5].map(value => String(Math.round(value)))
+  })
+  write(' '.repeat(79), 42)
+  const [time] = measure('bench/until_colour', ...place, '11aa55', 'xdotool', 'key', 'space')
+  press('ctrl+c')
+  return time
+}
+
+async function holdInBroadcast() {
+  press('ctrl+shift+b')
+  await window.find('button', 'Stop')
+  const time = await holdKey()
+  press('ctrl+shift+b')
+  await window.seesNoMore('What you type goes to all panes')
+  return time
+}
+
 try {
   await window.openVault()
   await storeHost(window, server, 'flood', { os: { id: 'linux' } })
@@ -83,8 +108,12 @@ try {
   printRatio('the same against VTE', 'ms', 3, times, theirs.VTE)
   printCount('React commits meanwhile', Math.max(...own.map(({ commits }) => commits)), 0)
 
+  await pick(window, 'flood', 'ctrl+shift+e')
+  await hasPrompt(window, 'flood (1)')
+  await timeInTurns('a held key in two panes, against one', 2, holdInBroadcast, holdKey, rounds)
+
   // Four that show, and six in tabs behind them.
-  for (let i = 1; i < 10; ++i) {
+  for (let i = 2; i < 10; ++i) {
     await pick(window, 'flood', i < 7 ? 'ctrl+shift+t' : 'ctrl+shift+d')
     await hasPrompt(window, `flood (${i})`)
   }

@@ -3,7 +3,7 @@ import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 
 export const press = (...keys) => xdotool('key', ...keys)
-export const write = text => xdotool('type', '--delay', 2, '--', text)
+export const write = (text, delay = 2) => xdotool('type', '--delay', delay, '--', text)
 export const enter = line => {
   write(line)
   press('Return')
