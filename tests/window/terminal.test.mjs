@@ -92,7 +92,8 @@ test('much output arrives whole, and the terminal stays usable', async () => {
   assert.equal(last[last.indexOf('end-6') - 1], '200000')
 })
 
-test('a typed character draws its line anew, not the whole terminal', async () => {
+/** Types until an area is drawn anew that is one line high and wider than so many terminals. */
+async function drawsOneLine(terminals) {
   const [row, width] = await window.run(() => {
     const row = document.querySelector('.xterm-rows').firstElementChild
     return [row.offsetHeight, row.offsetWidth]
@@ -102,15 +103,15 @@ test('a typed character draws its line anew, not the whole terminal', async () =
   const areas = []
   createInterface(watcher.stdout).on('line', line => areas.push(line.split(' ').map(Number)))
   await until(() => areas.length > 0) // it watches
-  // After two seconds without any change, the web view draws the window whole once.
-  write('echo drawn-$((3*3))')
-  press('Return')
-  await shows(window, 'drawn-9')
-  await until(
-    () => areas,
-    areas => areas.some(([wide, high]) => wide > width / 2 && high < 2 * row),
-  ).finally(() => watcher.kill())
-})
+  await until(async () => {
+    press('x')
+    await pause(100)
+    return areas.some(([wide, high]) => wide > terminals * width && high < 2 * row)
+  }).finally(() => watcher.kill())
+  press('ctrl+c')
+}
+
+test('a typed character draws its line anew, not the whole terminal', () => drawsOneLine(0.5))
 
 test('over a terminal the pointer tells that a dropped file is not taken', async () => {
   const move = () => pointer.moveTo(window, '.xterm')
@@ -409,6 +410,7 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await allShow(2, 'both-25')
   enter('echo clean-$((6*6))')
   await allShow(2, '\nclean-36')
+  await drawsOneLine(1.5) // both in one frame
   // This shell takes the marks around a paste for text, and the other one has asked for them.
   enter('[ $asks ] && dash')
   await shows(window, '\n$')

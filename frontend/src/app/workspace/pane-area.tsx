@@ -138,7 +138,9 @@ function Pane({
       className="absolute flex flex-col overflow-hidden"
     >
       {hasHeader && <PaneHeader pane={pane} isFocused={isFocused} />}
-      <div className="flex min-h-0 grow overflow-y-auto">
+      {/* Without basis-0, here and around the terminal, the web view tries the height of the content before that of the
+          pane. It then draws whole panes anew for each typed character that two of them show at once. */}
+      <div className="flex min-h-0 grow basis-0 overflow-y-auto">
         {View && <View tab={pane} isFocused={isFocused} />}
       </div>
     </section>

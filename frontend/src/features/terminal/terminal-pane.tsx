@@ -146,7 +146,7 @@ function Surface({
   useShortcuts(isFocused ? { copy, paste, find } : {})
 
   return (
-    <div className="relative min-h-0 grow overflow-hidden">
+    <div className="relative min-h-0 grow basis-0 overflow-hidden">
       <ContextMenu
         onClosed={() => (findField.current && !isDialogOpen() ? findField.current.focus() : focusPage())}
         entries={() => [
