@@ -20,6 +20,17 @@ std::string too_large(std::uint64_t size) {
     return fmt::format("File too large: {} bytes (max {} bytes)", size, longest_text);
 }
 
+// Nothing, or what somebody else has done to the file since its writer knew it.
+std::optional<std::string_view> change_of(const std::filesystem::path& path, const Stamp& known,
+                                          std::string_view content) {
+    const auto old = read_secret_file(path, longest_text + 1);
+    if (!old) // what can't be read fails to be written too, with the reason
+        return old.error().code == ENOENT ? std::optional(gone_meanwhile) : std::nullopt;
+    const auto now = Stamp::of(as_bytes(*old));
+    const auto read = [&] { return now.digest; };
+    return *old == content || known.is_of(now, read) ? std::nullopt : std::optional(changed_meanwhile);
+}
+
 // Follows a link.
 Result<void, IoError> write(const std::filesystem::path& path, std::string_view content) {
     // With O_NONBLOCK, opening a pipe that nobody reads fails at once and doesn't wait for a reader.
@@ -84,10 +95,12 @@ Result<WipedString, std::string> read_text_file(const std::string& path) {
 }
 
 Result<void, std::string> write_text_file(const std::string& path, const SecureString& content,
-                                          std::optional<bool> secret) {
+                                          std::optional<bool> secret, const std::optional<Stamp>& replaces) {
     log::debug("[LocalFS] local_write_text_file: Writing file: {}", path);
     const auto normal = normalize_path_lexical(path);
     log::debug("[LocalFS] local_write_text_file: Normalized path: {:?}", normal.native());
+    if (const auto change = replaces ? change_of(normal, *replaces, content.view()) : std::nullopt)
+        return Fail(fmt::format("Failed to write file: {}", *change));
     if (const auto made = create_parents(normal); !made) {
         log::error("[LocalFS] local_write_text_file: Failed to create parent directories: {}",
                    made.error().text);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "local_fs/stamp.h"
 #include "utils/result.h"
 #include "utils/secret.h"
 
@@ -14,8 +15,9 @@ namespace velith::local_fs {
 inline constexpr std::size_t longest_text = 5 * 1024 * 1024;
 
 Result<WipedString, std::string> read_text_file(const std::string& path);
-// A secret goes into a new file that only the user may read, whatever the mode of the one it replaces.
+// A secret goes into a new file that only the user may read, whatever the mode of the one it replaces. With
+// `replaces`, only that text is lost.
 Result<void, std::string> write_text_file(const std::string& path, const SecureString& content,
-                                          std::optional<bool> secret);
+                                          std::optional<bool> secret, const std::optional<Stamp>& replaces);
 
 } // namespace velith::local_fs

@@ -1,5 +1,6 @@
 #include "local_files.h"
 #include "local_fs/paths.h"
+#include "local_fs/stamp.h"
 #include "support/full_disk.h"
 
 #include <fcntl.h>
@@ -70,6 +71,24 @@ TEST_F(LocalTextFiles, WriteOverWhatIsThere) {
     EXPECT_EQ(write(path("link/x/y"), "x"), R"("Failed to create parent directories: Not a directory")");
     EXPECT_EQ(write(path("link") + '\0', "x"),
               R"("Failed to create parent directories: the path contains a NUL character")");
+}
+
+TEST_F(LocalTextFiles, LoseNoTextButTheOneThatTheWriterKnows) {
+    const auto known = json::to_text(Stamp::of(as_bytes("old")));
+    const auto save_over = [&](const std::string& file) {
+        return run("local_write_text_file",
+                   fmt::format(R"({{"path":{},"content":"new","replaces":{}}})", quoted(file), known));
+    };
+    const std::string changed = R"("Failed to write file: somebody has changed it meanwhile")";
+    for (const auto& [there, answer] :
+         {std::pair<const char*, std::string>{"old", "null"}, {"new", "null"}, {"two", changed}}) {
+        put("file", there);
+        EXPECT_EQ(save_over(path("file")), answer);
+        EXPECT_EQ(content("file"), answer == changed ? there : "new");
+    }
+    EXPECT_EQ(save_over(path("folder/gone")),
+              R"("Failed to write file: somebody has deleted or moved it meanwhile")");
+    EXPECT_FALSE(std::filesystem::exists(path("folder")));
 }
 
 TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {

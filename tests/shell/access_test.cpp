@@ -21,15 +21,15 @@ TEST(Access, GivesEachKindOfWindowItsCommands) {
     std::size_t grants = 0;
     for (const auto& [key, list] : table.allowed_grants)
         grants += list.size();
-    EXPECT_EQ(table.allowed_grants.size(), 482u);
-    EXPECT_EQ(grants, 688u);
+    EXPECT_EQ(table.allowed_grants.size(), 481u);
+    EXPECT_EQ(grants, 686u);
     EXPECT_TRUE(table.denied_grants.empty());
 
     const struct {
         const char* label;
         int commands;
     } windows[] = {
-        {"main", 482}, {"detached-x", 337}, {"detached-", 337}, {"detached", 0},
+        {"main", 481}, {"detached-x", 336}, {"detached-", 336}, {"detached", 0},
         {"Main", 0},   {"main2", 0},        {"other", 0},       {"", 0},
         {"*", 0},
     };

@@ -221,14 +221,9 @@ test("a save doesn't replace what somebody else has changed on the server, unles
     [2, 'and again'],
   ]) {
     save(text)
-    await becomes(() => callsOf('sftp_check_exists'), times)
+    await becomes(() => callsOf('sftp_enqueue_upload'), times)
     await window.sees('It was changed there meanwhile.')
   }
-  // Nor when the server can't tell how its file is, which is no sign that it was deleted.
-  await refuse(window, 'sftp_check_exists')
-  save('and again')
-  await window.sees('sftp_check_exists_refused')
-  assert.equal(await callsOf('sftp_enqueue_upload'), 0)
   await window.reload()
   await window.sees('It was changed there meanwhile.')
   assert.equal(await textOf(path), 'of a colleague')
@@ -276,7 +271,7 @@ test('a save that waits behind other transfers replaces nothing that a colleague
   await becomes(statusOfSave, 'queued')
   writeFileSync(path, 'of a colleague')
   line.rate.up = Infinity
-  await window.sees('somebody has changed it meanwhile')
+  await window.sees('It was changed there meanwhile.')
   await overwritesOnlyWhenTold(path)
 })
 

@@ -159,7 +159,7 @@ export interface Commands {
   local_read_text_file: { args: { path: string }; answer: string }
   local_rename: { args: { oldPath: string; newPath: string }; answer: null }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
-  local_write_text_file: { args: { path: string; content: string; secret?: boolean | null }; answer: null }
+  local_write_text_file: { args: { path: string; content: string; secret?: boolean | null; replaces?: StampArgument | null }; answer: null }
   open_file_editor_window: { args: { windowId: string; sourceX?: number | null; sourceY?: number | null; sourceWidth?: number | null; sourceHeight?: number | null; backgroundColor?: string | null }; answer: null }
   pending_export_key_clear: { args: { flowId: string }; answer: null }
   pending_export_key_clear_all: { args: {}; answer: null }
@@ -209,7 +209,7 @@ export interface Commands {
   sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }
   sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string; leavesOut?: boolean | null }; answer: TransferBatch }
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
-  sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null; replaces?: string | null }; answer: string }
+  sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
   sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
   sftp_get_file_watcher: { args: { watchId: string }; answer: ActiveWatcher | null }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
@@ -222,7 +222,6 @@ export interface Commands {
   sftp_list_programs: { args: { remotePath: string }; answer: InstalledProgram[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
-  sftp_note_file_stamp: { args: { watchId: string; stamp?: string | null }; answer: null }
   sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
   sftp_open_with_external: { args: { sessionId: string; remotePath: string; programPath: string }; answer: ActiveWatcher }
   sftp_pause_job: { args: { jobId: string }; answer: null }
@@ -235,7 +234,7 @@ export interface Commands {
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
   sftp_stop_file_watcher: { args: { watchId: string }; answer: null }
   sftp_take_left_copies: { args: {}; answer: string[] }
-  sftp_write_file: { args: { sessionId: string; path: string; content: string }; answer: null }
+  sftp_write_file: { args: { sessionId: string; path: string; content: string; replaces?: StampArgument | null }; answer: Stamp | null }
   sftp_write_watched_file: { args: { watchId: string; content: string }; answer: null }
   share_load_entry: { args: { input: LoadSharedInput }; answer: SshHostMetadata | EntryMetadata }
   share_note_list: { args: { input: NoteShareListInput }; answer: null }
@@ -601,7 +600,6 @@ export interface ActiveWatcher {
   remotePath: string
   localPath: string
   programPath: string
-  stamp: string | null
 }
 
 export interface ActivityEntry {
@@ -2512,6 +2510,18 @@ export interface SshKeyPair {
   comment: string
 }
 
+export interface Stamp {
+  size: number
+  modified?: number
+  digest?: string
+}
+
+export interface StampArgument {
+  size: number
+  modified?: number | null
+  digest?: string | null
+}
+
 export interface StartOutcome {
   tunnels: HostTunnels[]
   failed: ForwardFailure[]
@@ -2731,7 +2741,6 @@ export interface TransferJob {
   keptBytes?: number
   errorMessage?: string
   conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask'
-  replaces?: string
   parentBatchId?: string
   currentFile?: string
 }

@@ -67,8 +67,6 @@ export const meansNoRight = (text: string) => text.endsWith('Permission denied')
 /** What a server says of a path that isn't there, and of a file that it is to list. */
 export const meansNoSuchFile = (text: string) => text.endsWith('No such file')
 
-export const meansNoLocalFile = (text: string) => text.startsWith('File not found')
-
 /** The reason why a file isn't for the editor: it is too large or no text, and asking again wouldn't help. */
 export const whyNotEditable = (text: string): string | undefined =>
   [
@@ -78,7 +76,11 @@ export const whyNotEditable = (text: string): string | undefined =>
   ].find(reason => text.endsWith(reason)) ??
   (/^(File too large|File contains invalid UTF-8 data):/.test(text) ? text : undefined)
 
-export const meansChangedMeanwhile = (text: string) => text.endsWith('somebody has changed it meanwhile')
+/** What somebody else has done to a file since the text was read that is to replace it. */
+export function changeMeanwhile(text: string): 'changed' | 'gone' | undefined {
+  if (text.endsWith('somebody has changed it meanwhile')) return 'changed'
+  return text.endsWith('somebody has deleted or moved it meanwhile') ? 'gone' : undefined
+}
 
 export const hasMadePartOfArchive = (text: string) => text.includes('The archive was made, but')
 

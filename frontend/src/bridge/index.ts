@@ -20,6 +20,7 @@ export {
 } from './main-window'
 export { paced } from './paced'
 export { detectPlatform, guessPlatform, usePlatform } from './platform'
+export { sha256 } from './sha256'
 export { holdKeys, insideShell, shell } from './shell'
 export { nextTurn, takingTurns } from './turns'
 export { until } from './until'

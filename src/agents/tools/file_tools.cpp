@@ -141,7 +141,7 @@ class Operation {
         auto opened = sftp::Target::open(*target_.sftp, wish);
         const bool lacks_room = !opened && opened.error().is(sftp::StatusCode::failure);
         auto target = TRY(step(lacks_room ? "write" : "open", std::move(opened)));
-        auto written = target.file().write_all(bytes, stop_);
+        auto written = target.write(bytes);
         if (written)
             written = target.end();
         if (written)

@@ -24,6 +24,7 @@ struct SftpError {
     enum class Kind {
         status,   // the server refused the request
         diverted, // another account's link leads the path elsewhere, so nothing was requested there
+        outdated, // somebody else has changed the file that was to be replaced, so nothing was requested
         timeout,  // it didn't answer in time
         lost,     // the stream has ended
         stopped,  // the caller's token was asked to stop
@@ -35,7 +36,9 @@ struct SftpError {
     StatusCode status = StatusCode::ok; // of a refusal
 
     // Only after a refusal is it certain that the server hasn't carried out the request.
-    bool is_refusal() const { return kind == Kind::status || kind == Kind::diverted; }
+    bool is_refusal() const {
+        return kind == Kind::status || kind == Kind::diverted || kind == Kind::outdated;
+    }
 
     bool is(StatusCode code) const { return is_refusal() && status == code; }
 

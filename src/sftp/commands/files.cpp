@@ -86,15 +86,19 @@ Result<std::string, std::string> sftp_read_file(SftpSessionManager& sessions, co
                   "sftp_read_file failed for session " + session_id, "Failed to read file");
 }
 
-Result<void, std::string> sftp_write_file(SftpSessionManager& sessions, const std::string& session_id,
-                                          const std::string& path, const std::string& content) {
+// Without `replaces`, whatever the file holds is lost, and the page hears no stamp.
+Result<std::optional<Stamp>, std::string> sftp_write_file(SftpSessionManager& sessions,
+                                                          const std::string& session_id,
+                                                          const std::string& path, const std::string& content,
+                                                          const std::optional<Stamp>& replaces) {
     log::debug("[SFTP] write_file: Writing {} for session {}", path, session_id);
-    if (const auto saved = in_session(sessions, session_id, write_remote_file, path, content); !saved) {
+    const auto saved = in_session(sessions, session_id, write_remote_file, path, content, replaces);
+    if (!saved) {
         log::error("[SFTP Command] sftp_write_file error: {}", saved.error().display());
         return Fail("Failed to write file: " + saved.error().display());
     }
     log::debug("[SFTP] write_file: Successfully wrote {} ({} bytes)", path, content.size());
-    return {};
+    return replaces ? std::optional(*saved) : std::nullopt;
 }
 
 Result<void, std::string> sftp_create_file(SftpSessionManager& sessions, const std::string& session_id,

@@ -13,7 +13,7 @@ Result<std::string, std::string>
 sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, FileWatcherManager& watchers,
                     const std::string& session_id, const std::string& local_path,
                     const std::string& remote_path, const std::optional<std::string>& batch_id,
-                    std::optional<ConflictPolicy> policy, const std::optional<std::string>& replaces) {
+                    std::optional<ConflictPolicy> policy) {
     // The gate refuses new work while an update is due. A file that was saved in another program isn't new
     // work: the update itself waits until it is uploaded.
     if (!watchers.is_save(local_path, remote_path))
@@ -24,8 +24,7 @@ sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, FileWat
                                                              .local_path = local_path,
                                                              .remote_path = remote_path,
                                                              .parent_batch_id = batch_id,
-                                                             .conflict_policy = policy,
-                                                             .replaces = replaces}),
+                                                             .conflict_policy = policy}),
                   "sftp_enqueue_upload failed for " + local_path, "Failed to enqueue upload");
 }
 

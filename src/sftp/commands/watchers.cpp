@@ -1,6 +1,5 @@
 #include "sftp/commands/answer.h"
 #include "sftp/commands/commands.h"
-#include "sftp/files/reading.h"
 #include "sftp/manager/links.h"
 #include "sftp/manager/manager.h"
 #include "sftp/watcher/edit_copy.h"
@@ -20,7 +19,7 @@ Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSe
                                                    const std::string& session_id,
                                                    const std::string& remote_path,
                                                    const std::string& program_path) {
-    const auto download = [&](std::string_view label) -> Result<Bytes, AppError> {
+    const auto download = [&](std::string_view label) -> Result<FileContent, AppError> {
         const auto sftp = TRY(sessions.get_active_sftp(session_id));
         return read_remote_file_capped(*sftp, remote_path, label, largest_copy);
     };
@@ -77,12 +76,6 @@ Result<std::vector<std::string>, Refusal> sftp_take_left_copies(FileWatcherManag
     return watchers.take_left();
 }
 
-Result<void, Refusal> sftp_note_file_stamp(FileWatcherManager& watchers, const std::string& watch_id,
-                                           const std::optional<std::string>& stamp) {
-    watchers.note_stamp(watch_id, stamp);
-    return {};
-}
-
 Result<void, Refusal> sftp_stop_file_watcher(FileWatcherManager& watchers, const std::string& watch_id) {
     watchers.stop_watch(watch_id);
     return {};
@@ -92,7 +85,6 @@ Result<void, Refusal> sftp_stop_file_watcher(FileWatcherManager& watchers, const
 
 void register_watcher_commands(shell::Commands& commands) {
     commands.add("sftp_list_programs", sftp_list_programs);
-    commands.add("sftp_note_file_stamp", sftp_note_file_stamp);
     commands.add("sftp_open_with_external", sftp_open_with_external);
     commands.add("sftp_write_watched_file", sftp_write_watched_file);
     commands.add("sftp_list_file_watchers", sftp_list_file_watchers);

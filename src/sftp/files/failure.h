@@ -1,6 +1,7 @@
 #pragma once
 
 #include "error/app_error.h"
+#include "local_fs/stamp.h"
 #include "sftp/client/sftp_error.h"
 #include "sftp/paths/paths.h"
 #include "utils/log.h"
@@ -24,15 +25,20 @@ auto reworded(Result<T, Error> result, Reword reword) -> Result<T, std::invoke_r
         return std::move(*result);
 }
 
+// For a file that was to be replaced.
+inline IoError changed_by_somebody(std::string_view how = local_fs::changed_meanwhile) {
+    return {ESTALE, fmt::format("Failed to replace the old file: {}", how)};
+}
+
+inline AppError failed_step(std::string_view operation, std::string_view what, const SftpError& error) {
+    auto failure = failed_step(operation, what, std::string_view(error.text));
+    return error.kind == SftpError::Kind::outdated ? changed_by_somebody(error.text) : std::move(failure);
+}
+
 template <class T>
 Result<T, AppError> step(Answer<T> answer, std::string_view operation, std::string_view what) {
     return reworded(std::move(answer),
-                    [&](const SftpError& error) { return failed_step(operation, what, error.text); });
-}
-
-// For a file that was to be replaced. The page knows the end of this text.
-inline IoError changed_by_somebody() {
-    return {ESTALE, "Failed to replace the old file: somebody has changed it meanwhile"};
+                    [&](const SftpError& error) { return failed_step(operation, what, error); });
 }
 
 // For a failure after which the old file may be half written: names the new one beside it, if that is whole.

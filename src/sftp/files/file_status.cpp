@@ -2,8 +2,6 @@
 
 #include "utils/files.h"
 
-#include <fmt/format.h>
-
 namespace velith::sftp {
 
 FileStatus status_from(const Attributes& attributes) {
@@ -27,12 +25,6 @@ FileStatus status_from(const struct stat& local) {
         Attributes{.size = static_cast<std::uint64_t>(local.st_size), .permissions = local.st_mode});
     status.modified = std::max<std::int64_t>(local.st_mtim.tv_sec, 0);
     return status;
-}
-
-std::string stamp_of(const FileStatus& status, std::string_view digest) {
-    constexpr std::uint64_t most_read = 64 * 1024; // to compare the content, which takes a moment
-    const auto stamp = fmt::format("{} {}", status.modified.value_or(0), status.size);
-    return digest.empty() || status.size > most_read ? stamp : fmt::format("{} {}", stamp, digest);
 }
 
 Found local_status(const std::string& path, Links links) {

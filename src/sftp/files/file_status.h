@@ -1,8 +1,11 @@
 #pragma once
 
+#include "local_fs/stamp.h"
 #include "sftp/client/client.h"
 
 namespace velith::sftp {
+
+using local_fs::Stamp;
 
 // What transfers want to know of a file, on either side.
 struct FileStatus {
@@ -20,26 +23,11 @@ struct FileStatus {
         return (kind == Kind::folder ? 0700 : 0600) | (permissions.value_or(ACCESSPERMS) & ACCESSPERMS);
     }
 
-    // As far as can be told without reading it.
-    bool has_text_of(const FileStatus& other) const {
-        return size == other.size && modified == other.modified;
-    }
+    Stamp stamp() const { return {size, modified}; }
 };
 
 FileStatus status_from(const Attributes& attributes);
 FileStatus status_from(const struct stat& status);
-
-// What tells that a file has changed, written as the page does. The digest of a small file's content may
-// follow: the time counts whole seconds, and a program on the server may count up a number right after each
-// save.
-std::string stamp_of(const FileStatus& status, std::string_view digest = {});
-
-// How an upload has left the server's file.
-struct UploadEnd {
-    bool is_whole = false;               // otherwise the server has half of it in the old one's place
-    std::optional<FileStatus> read_back; // what the server has said of the whole file
-    std::string digest;                  // of its content
-};
 
 enum class Links { follow, keep };
 

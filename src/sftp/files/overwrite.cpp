@@ -26,7 +26,7 @@ Answer<std::optional<FileStatus>> find_old(SftpClient& sftp, const std::string& 
 }
 
 Result<bool, AppError> write(Target& target, std::string_view content) {
-    TRY(step(target.file().write_all(as_bytes(content)), operation, "Failed to write content"));
+    TRY(step(target.write(as_bytes(content)), operation, "Failed to write content"));
     TRY(step(target.end(), operation, "Failed to write content"));
     TRY(step(target.closed(), operation, "Failed to close temp file"));
     return target.finish();
@@ -34,13 +34,15 @@ Result<bool, AppError> write(Target& target, std::string_view content) {
 
 } // namespace
 
-Result<void, AppError> write_remote_file(SftpClient& client, const std::string& path,
-                                         std::string_view content) {
+Result<Stamp, AppError> write_remote_file(SftpClient& client, const std::string& path,
+                                          std::string_view content, const std::optional<Stamp>& replaces) {
     constexpr std::string_view not_created = "Failed to create temp file";
     const auto sftp = client.for_one_work();
     const auto old = TRY(step(find_old(*sftp, path), operation, not_created));
-    auto target = TRY(step(Target::open(*sftp, {.path = path, .size = content.size(), .old = old}), operation,
-                           not_created));
+    Target::Wish wish{.path = path, .size = content.size(), .old = old, .expected = replaces};
+    if (replaces)
+        wish.digest = *Stamp::of(as_bytes(content)).digest;
+    auto target = TRY(step(Target::open(*sftp, std::move(wish)), operation, not_created));
     for (;;) {
         const auto is_done = write(target, content);
         if (!is_done) {
@@ -48,7 +50,7 @@ Result<void, AppError> write_remote_file(SftpClient& client, const std::string& 
             return Fail(target.told(is_done.error()));
         }
         if (*is_done)
-            return {};
+            return target.text();
     }
 }
 

@@ -48,8 +48,8 @@ Result<std::string, AppError> read_text_file(SftpClient& sftp, const std::string
     return content;
 }
 
-Result<Bytes, AppError> read_remote_file_capped(SftpClient& sftp, const std::string& path,
-                                                std::string_view label, std::uint64_t cap) {
+Result<FileContent, AppError> read_remote_file_capped(SftpClient& sftp, const std::string& path,
+                                                      std::string_view label, std::uint64_t cap) {
     const auto too_large = [&] {
         return Fail(AppError::InvalidInput(
             fmt::format("{} is larger than {} MiB and cannot be opened this way.", path, cap / mebibyte)));
@@ -69,8 +69,11 @@ Result<Bytes, AppError> read_remote_file_capped(SftpClient& sftp, const std::str
             log::error("[SFTP] {}: Failed to read remote file: {}", label, size.error().text);
             return Fail(IoError::other(size.error().text));
         }
-        if (*size == 0)
-            return content;
+        if (*size == 0) {
+            auto stamp = Stamp::of(content);
+            stamp.modified = status_from(attributes.value_or(Attributes())).modified;
+            return FileContent{std::move(content), stamp};
+        }
         content.insert(content.end(), buffer.begin(), buffer.begin() + *size);
     }
     return too_large();

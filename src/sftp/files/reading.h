@@ -2,7 +2,7 @@
 
 #include "error/app_error.h"
 #include "sftp/client/client.h"
-#include "utils/bytes.h"
+#include "sftp/files/file_status.h"
 
 // Reads whole files. Pipes, sockets and devices are refused unopened.
 namespace velith::sftp {
@@ -10,8 +10,13 @@ namespace velith::sftp {
 // For the editor: text of at most 5 MiB.
 Result<std::string, AppError> read_text_file(SftpClient& sftp, const std::string& path);
 
+struct FileContent {
+    Bytes bytes;
+    Stamp stamp;
+};
+
 // The label names the caller in the log.
-Result<Bytes, AppError> read_remote_file_capped(SftpClient& sftp, const std::string& path,
-                                                std::string_view label, std::uint64_t cap);
+Result<FileContent, AppError> read_remote_file_capped(SftpClient& sftp, const std::string& path,
+                                                      std::string_view label, std::uint64_t cap);
 
 } // namespace velith::sftp

@@ -30,6 +30,10 @@ Attributes at_first(const FileStatus& old) {
     return {.permissions = S_IRUSR | S_IWUSR | (mode & S_IRWXU) | common << 3 | common};
 }
 
+SftpError outdated(std::string_view how) {
+    return {SftpError::Kind::outdated, std::string(how)};
+}
+
 void put_back(SftpClient& sftp, const std::string& backup, const std::string& path) {
     if (const auto restored = sftp.rename(backup, path); !restored)
         log::error("[SFTP] write_file: could not restore the original file from its backup: {}",
@@ -86,6 +90,9 @@ Answer<Target> Target::open(SftpClient& sftp, Wish wish) {
 // Chooses the file that gets the text.
 Answer<void> Target::open() {
     const auto& old = wish_.old;
+    const auto may_hold = [&](const Stamp& text) { return old && text.may_be_of(old->stamp()); };
+    if (wish_.expected && !may_hold(*wish_.expected) && !may_hold(text_))
+        TRY(check_old()); // so that nothing large is sent in vain
     if (old && wish_.is_for_old_itself)
         return open_old_itself();
     // An emptied file is often a log that a program holds open: if a new file took its place, the disk would
@@ -147,6 +154,7 @@ Pending<RemoteFile> Target::begin_open_new() {
 
 // Where the user may write the old file, but no other one can have its place.
 Answer<void> Target::open_old_itself() {
+    TRY(check_old());
     const auto now = TRY(sftp_->lstat(wish_.path, wish_.stop));
     if (!now.is_regular())
         return Fail(SftpError{SftpError::Kind::status, "It is not a regular file", StatusCode::failure});
@@ -155,6 +163,8 @@ Answer<void> Target::open_old_itself() {
         whole_ = path_;
     path_ = wish_.path;
     is_old_itself_ = true;
+    seen_ = 0;
+    digest_ = Sha256();
     wish_.part.reset();
     file_.emplace(std::move(old));
     return {};
@@ -217,8 +227,17 @@ Answer<void> Target::check_owner() {
     return {};
 }
 
+Answer<void> Target::write(ByteView bytes) {
+    const auto is_there = std::min<std::uint64_t>(bytes.size(), kept() - std::min(kept(), seen_));
+    TRY(file_->write_all(bytes.subspan(is_there), wish_.stop));
+    digest_.add(bytes);
+    seen_ += bytes.size();
+    return {};
+}
+
 Answer<void> Target::end() {
     const auto& stop = wish_.stop;
+    text_ = {.size = seen_, .digest = digest_.finish()};
     TRY(file_->flush(stop));
     TRY(check_owner());
     const auto size = file_->confirmed();
@@ -233,6 +252,8 @@ Answer<void> Target::end() {
             file_->begin_set_stat({.permissions = *permissions & (has_owner_ ? ~0u : ~ModeChange::special)});
     if (wish_.times)
         dating_ = file_->begin_set_stat({.times = wish_.times});
+    else
+        dated_ = file_->begin_stat();
     closing_ = file_->begin_close();
     return {};
 }
@@ -242,17 +263,44 @@ Answer<void> Target::closed() {
         warn_of(giving(wish_.stop), "restore the original mode");
     if (auto dating = std::exchange(dating_, nullptr))
         warn_of(dating(wish_.stop), "set the date");
+    if (auto dated = std::exchange(dated_, nullptr))
+        text_.modified = status_from(dated(wish_.stop).value_or(Attributes())).modified;
     return closing_(wish_.stop);
 }
 
-// A large file takes its time, in which somebody can save the one that it is to replace.
-Result<void, AppError> Target::check_old() const {
+// Fails if the old file has another text by now than its writer knows. Called right before it goes.
+Answer<void> Target::check_old() const {
     if (!wish_.expected)
         return {};
     const auto now = sftp_->lstat(wish_.path, wish_.stop);
-    if (now && !status_from(*now).has_text_of(*wish_.expected))
-        return Fail(changed_by_somebody());
-    return {};
+    if (!now)
+        return Fail(now.error().is(StatusCode::no_such_file) ? outdated(local_fs::gone_meanwhile)
+                                                             : now.error());
+    const auto file = status_from(*now).stamp();
+    const auto read = [&] { return now->is_regular() ? digest_of_old(file.size) : std::nullopt; };
+    if (wish_.expected->is_of(file, read) || text_.is_of(file, read))
+        return {};
+    return Fail(outdated(local_fs::changed_meanwhile));
+}
+
+// Nothing if it can't be read.
+std::optional<std::string> Target::digest_of_old(std::uint64_t size) const {
+    auto file = sftp_->open(wish_.path, OpenMode::read, {}, wish_.stop);
+    if (!file)
+        return std::nullopt;
+    file->expect_size(size);
+    Sha256 digest;
+    Bytes buffer(longest_sent_at_once);
+    for (std::uint64_t total = 0;;) {
+        const auto count = file->read(buffer, wish_.stop);
+        if (!count)
+            return std::nullopt;
+        digest.add(ByteView(buffer).first(*count));
+        // If it is longer than both texts, it has changed, and an odd server's may have no end.
+        if (*count == 0 || (total += *count) > std::max(wish_.expected->size, text_.size))
+            return digest.finish();
+        wish_.on_progress();
+    }
 }
 
 Result<bool, AppError> Target::finish() {
@@ -261,8 +309,8 @@ Result<bool, AppError> Target::finish() {
             warn_of(sftp_->remove(whole_, wish_.stop), "remove the copy");
         return true;
     }
-    TRY(check_old());
     if (!is_to_write_old_) {
+        TRY(step(check_old(), operation, "Failed to replace the old file"));
         const auto placed = put_in_place(*sftp_, path_, wish_.path);
         if (placed)
             return true;

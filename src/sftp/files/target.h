@@ -4,6 +4,7 @@
 #include "sftp/client/client.h"
 #include "sftp/files/file_status.h"
 #include "sftp/paths/paths.h"
+#include "utils/sha256.h"
 
 namespace velith::sftp {
 
@@ -14,7 +15,7 @@ namespace velith::sftp {
 // old file itself is written can that keep a part of each. Requests that don't need each other's answers go
 // together: a small file takes no longer than if it were written over the old one.
 //
-// The calls, in this order: open(), file().write_all(), end(), closed(), finish().
+// The calls, in this order: open(), write(), end(), closed(), finish().
 class Target {
   public:
     struct Wish {
@@ -25,10 +26,11 @@ class Target {
         };
 
         std::string path;
-        std::uint64_t size = 0;                        // of the new text
-        std::optional<FileStatus> old = {};            // nothing if the name is free
-        bool is_for_old_itself = false;                // no other file is to take its place
-        std::optional<FileStatus> expected = {};       // the old file, if no later change may be lost with it
+        std::uint64_t size = 0;             // of the new text
+        std::string digest = {};            // of it, if its writer knows that already
+        std::optional<FileStatus> old = {}; // nothing if the name is free
+        bool is_for_old_itself = false;     // no other file is to take its place
+        std::optional<Stamp> expected = {}; // of the text that may go with the old file, if not any
         std::optional<std::uint32_t> permissions = {}; // for a new file where there was none
         std::optional<Attributes::Times> times = {};
         std::optional<Part> part = {};
@@ -40,8 +42,6 @@ class Target {
     static Answer<Target> open(SftpClient& sftp, Wish wish);
 
     // The file that is written now, which may be another one after finish().
-    RemoteFile& file() { return *file_; }
-
     const std::string& path() const { return path_; }
 
     bool is_old_itself() const { return is_old_itself_; }
@@ -51,10 +51,18 @@ class Target {
     // How much of the text the file has already.
     std::uint64_t kept() const { return wish_.part ? wish_.part->size : 0; }
 
+    // How much of it certainly has arrived.
+    std::uint64_t confirmed() const { return file_->confirmed(); }
+
+    // Takes the whole text piece by piece, and doesn't send again what the file has already.
+    Answer<void> write(ByteView bytes);
     // All was written. Waits for the answers to that, and asks the server to close the file.
     Answer<void> end();
     // Waits until the file is closed. Some servers learn only then that a drive is full.
     Answer<void> closed();
+
+    // The text that was written.
+    const Stamp& text() const { return text_; }
 
     // Gives a new file the old one's place. False if it can't have that: then the old file itself is open,
     // and the text must be written once more. The new file stays beside it until that is done.
@@ -67,7 +75,9 @@ class Target {
     AppError told(const AppError& failure) const;
 
   private:
-    Target(SftpClient& sftp, Wish wish) : sftp_(&sftp), path_(wish.path), wish_(std::move(wish)) {}
+    Target(SftpClient& sftp, Wish wish)
+        : sftp_(&sftp), path_(wish.path), wish_(std::move(wish)),
+          text_{.size = wish_.size, .digest = wish_.digest} {}
 
     bool replaces() const { return wish_.old && lies_beside(); }
 
@@ -78,12 +88,16 @@ class Target {
     Answer<RemoteFile> open_with_room(std::uint64_t old_size);
     Answer<void> write_zeros(RemoteFile& file, std::uint64_t from) const;
     Answer<void> check_owner();
-    Result<void, AppError> check_old() const;
+    Answer<void> check_old() const;
+    std::optional<std::string> digest_of_old(std::uint64_t size) const;
 
     SftpClient* sftp_;
     std::string path_;
     Wish wish_;
     std::optional<RemoteFile> file_;
+    std::uint64_t seen_ = 0; // of the text
+    Sha256 digest_;
+    Stamp text_;
     std::string whole_; // the new file, while the old one itself is written
     bool is_old_itself_ = false;
     // Why the old file can't be written itself.
@@ -94,6 +108,7 @@ class Target {
     Pending<Attributes> looking_;
     Pending<void> giving_permissions_;
     Pending<void> dating_;
+    Pending<Attributes> dated_;
     Pending<void> closing_;
 };
 

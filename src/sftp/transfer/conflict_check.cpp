@@ -60,17 +60,6 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
     return {Fail(NoStatus{})};
 }
 
-// Whether the file still has the stamp. Where it can't be read, its time and size decide.
-bool has_stamp(JobRun& run, const FileStatus& found, std::string_view stamp) {
-    const auto seen = stamp_of(found);
-    if (stamp == seen)
-        return true;
-    if (found.kind != Kind::regular || !stamp.starts_with(seen + ' '))
-        return false;
-    const auto digest = digest_of_remote(run, found.size);
-    return !digest || stamp == stamp_of(found, *digest);
-}
-
 JobConflictPayload question(const JobRun& run, const Ends& ends, bool has_changed) {
     const auto& job = run.job;
     const auto& [source, target, replaced] = ends;
@@ -142,8 +131,7 @@ Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends
     if (replaced.kind == Kind::link)
         return Fail(through_link(json::word_of(run.job.direction), target.path));
     // Somebody can have saved the file while the question was open.
-    const bool has_changed =
-        run.agreed && (run.agreed->size != replaced.size || run.agreed->modified != replaced.modified);
+    const bool has_changed = !run.is_save && run.expected && !run.expected->may_be_of(replaced.stamp());
     if (policy == ConflictPolicy::Ask || (policy == ConflictPolicy::Overwrite && has_changed))
         return question(run, ends, has_changed);
     const bool is_newer =
@@ -152,9 +140,8 @@ Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends
         return preflight::Skip{};
     if (replaced.kind == Kind::special)
         return Fail(not_a_regular_file(target.path));
-    // Whoever is asked about a file a second time has agreed to lose changes: it may be a log that grows.
-    if (run.agreed || run.is_save || policy == ConflictPolicy::OverwriteIfNewer)
-        run.expected = replaced;
+    if (policy == ConflictPolicy::OverwriteIfNewer)
+        run.expected = replaced.stamp();
     return preflight::Proceed{replaced};
 }
 
@@ -171,15 +158,14 @@ Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
         return preflight::Folder{};
 
     const auto found = status_of(run, ends.target, Links::keep);
-    // Whoever has queued the job has looked before. That can be an hour ago, as behind a large folder.
-    const bool is_known = found || !found.error().unanswered;
-    if (run.job.replaces && is_known && !run.owns_destination &&
-        (!found || !has_stamp(run, *found, *run.job.replaces)))
-        return Fail(AppError(changed_by_somebody()));
-    if (!found)
+    if (!found) {
+        if (!run.is_save) // whoever has agreed to lose the file loses nothing more
+            run.expected.reset();
         return preflight::Proceed{found};
+    }
     ends.replaced = *found;
-    const auto policy = run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
+    const auto policy =
+        run.job.conflictPolicy.value_or(run.is_save ? ConflictPolicy::Overwrite : ConflictPolicy::Ask);
     const bool is_whole = policy == ConflictPolicy::Overwrite || !TRY(is_half(run, ends, policy));
     return apply(is_whole ? policy : ConflictPolicy::Overwrite, run, ends);
 }

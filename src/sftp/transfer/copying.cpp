@@ -1,7 +1,7 @@
 #include "sftp/transfer/copying.h"
 
-#include "sftp/transfer/sha256.h"
 #include "utils/files.h"
+#include "utils/sha256.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -67,13 +67,6 @@ Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
     };
 }
 
-void note_read_back(JobRun& run, RemoteFile& file) {
-    if (!run.is_save)
-        return;
-    const auto now = file.stat(run.stalled);
-    run.read_back = now ? std::optional(status_from(*now)) : std::nullopt;
-}
-
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile> opened, std::uint64_t size,
                                                   BufferPool& pool) {
     log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
@@ -102,12 +95,6 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile
     auto hash = digest.finish();
     log::debug("[SFTP] compute_remote_hash: Hash for {} is {}", run.job.remotePath, hash);
     return hash;
-}
-
-std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size) {
-    BufferPool pool(buffer_size, 1);
-    auto digest = compute_remote_hash(run, run.open_to_read(run.job.remotePath), size, pool);
-    return digest ? std::optional(*std::move(digest)) : std::nullopt;
 }
 
 } // namespace velith::sftp

@@ -41,12 +41,7 @@ Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer);
 
 Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where);
 
-// The stamp is taken before the file is read and found to be equal, so it can't be that of a later change by
-// somebody else.
-void note_read_back(JobRun& run, RemoteFile& file);
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile> opened, std::uint64_t size,
                                                   BufferPool& pool);
-// The digest of the server's file, which has that size. Nothing if it can't be read.
-std::optional<std::string> digest_of_remote(JobRun& run, std::uint64_t size);
 
 } // namespace velith::sftp

@@ -83,7 +83,7 @@ Result<void, IoError> close(const JobRun& run, LocalTarget& target) {
 Result<void, IoError> check_old(const JobRun& run) {
     TRY(go_on(run));
     const auto old = local_status(run.job.localPath, Links::keep);
-    if (old && run.expected && !old->has_text_of(*run.expected))
+    if (old && run.expected && !run.expected->may_be_of(old->stamp()))
         return Fail(changed_by_somebody());
     return {};
 }

@@ -158,7 +158,6 @@ TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
             .status = JobStatus::Queued,
             .totalBytes = size,
             .conflictPolicy = request.conflict_policy,
-            .replaces = std::move(request.replaces),
             .parentBatchId = std::move(request.parent_batch_id)};
 }
 

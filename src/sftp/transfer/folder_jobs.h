@@ -16,7 +16,6 @@ struct TransferRequest {
     std::optional<std::string> parent_batch_id;
     std::optional<ConflictPolicy> conflict_policy;
     Unsendable unsendable = Unsendable::refuse_folder; // for the upload of a folder
-    std::optional<std::string> replaces = {};          // as in TransferJob
 };
 
 TransferJob new_job(SftpTransferDirection direction, TransferRequest request,

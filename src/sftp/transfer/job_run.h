@@ -55,13 +55,10 @@ struct JobRun {
     TransferJob job;
     std::string wanted_path; // the destination before the policy "rename" gave another name
     bool owns_destination = false;
-    std::optional<ConflictFileInfo> agreed; // see StoredJob
-    FileStatus source;                      // as the conflict check has found it
-    // The old file as the check has found it, if a change since then isn't to be lost with it.
-    std::optional<FileStatus> expected;
-    bool is_save = false; // by another program, so that the server's file is new and not a copy
-    std::optional<FileStatus> read_back; // of a save: the server's file when it was last found to be equal
-    std::string digest;                  // of its content then
+    std::optional<Stamp> expected; // of the file that may be replaced, if not any
+    FileStatus source;             // as the conflict check has found it
+    bool is_save = false;          // by another program, so that the server's file is new and not a copy
+    std::optional<Stamp> uploaded; // once it is whole
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one of for_one_work()
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run

@@ -49,7 +49,7 @@ void QueueState::agree_to_overwrite(StoredJob& job) {
     job.record.conflictPolicy = ConflictPolicy::Overwrite;
     const auto question = pending_conflicts.find(job.record.jobId);
     if (question != pending_conflicts.end() && !std::exchange(job.has_agreed, true))
-        job.agreed = question->second.target;
+        job.expected = Stamp{question->second.target.size, question->second.target.modified};
 }
 
 void QueueState::fire_token(const std::string& job_id) {

@@ -22,7 +22,7 @@ struct StoredJob {
     bool owns_destination = false;
     // The file that somebody has agreed to overwrite, as the question has shown it, until a run has changed
     // it. Set by the first answer only: a log that grows all the time would be asked about without end.
-    std::optional<ConflictFileInfo> agreed;
+    std::optional<Stamp> expected;
     bool has_agreed = false;
 };
 
@@ -39,9 +39,16 @@ struct Half {
     std::string written_path;
 };
 
-// Called for each upload that starts. If it returns a function, that is called when the upload has ended,
-// before anybody else is told, unless the server's file is as it was.
-using UploadListener = std::function<std::function<void(const UploadEnd&)>(const TransferJob&)>;
+// An upload that brings what another program has saved to the server.
+struct SaveUpload {
+    std::optional<Stamp> replaces; // nothing if whatever is there may be lost
+    // Called when the upload has ended, before anybody else is told, unless the server's file is as it was.
+    // Without a stamp, half of the save is there.
+    std::function<void(const std::optional<Stamp>&)> ended;
+};
+
+// Called for each upload that starts.
+using UploadListener = std::function<std::optional<SaveUpload>(const TransferJob&)>;
 
 // All that commands and transfer threads share, under one lock: a token is fired, a status set and its event
 // queued in one step.

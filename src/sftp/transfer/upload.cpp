@@ -3,7 +3,6 @@
 #include "sftp/files/target.h"
 #include "sftp/transfer/copying.h"
 #include "sftp/transfer/halves.h"
-#include "sftp/transfer/sha256.h"
 
 #include <algorithm>
 #include <ctime>
@@ -16,11 +15,6 @@ namespace {
 
 constexpr std::string_view in_upload = "execute_job_upload";
 constexpr std::string_view not_created = "Failed to create remote file";
-
-struct Sent {
-    std::uint64_t size = 0;
-    std::string digest;
-};
 
 // Nothing for a save of another program: that gets the server's present time, whatever this computer's clock
 // says.
@@ -75,7 +69,7 @@ Result<Target, AppError> open_target(JobRun& run, const Descriptor& source, cons
         return *std::move(target);
     }
     const auto& error = target.error();
-    const auto failure = failed_step(in_upload, not_created, error.text);
+    const auto failure = failed_step(in_upload, not_created, error);
     if (!found && error.is_refusal() && remote_status(*run.sftp, path, Links::keep, run.stalled))
         return Fail(IoError{EEXIST, failure.detail()});
     // A server whose answer comes too late has made the file all the same. If it is unknown what was there
@@ -115,9 +109,8 @@ bool was_cut(const Descriptor& file, std::uint64_t end) {
 }
 
 // Sends the source without what the server's file has already.
-Result<Sent, AppError> send(JobRun& run, const Descriptor& source, Target& target) {
+Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& target) {
     BufferPool pool(buffer_size, kept_buffers);
-    Sha256 digest;
     std::uint64_t transferred = 0;
     const auto kept = target.kept();
     run.report_kept(kept);
@@ -128,9 +121,7 @@ Result<Sent, AppError> send(JobRun& run, const Descriptor& source, Target& targe
         return logged(std::move(size), in_upload, "Failed to read local file");
     };
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
-        const auto is_there = std::min<std::uint64_t>(bytes.size(), kept - std::min(kept, transferred));
-        TRY(logged(target.file().write_all(bytes.subspan(is_there), run.stalled), in_upload, "Write failed"));
-        digest.add(bytes);
+        TRY(logged(target.write(bytes), in_upload, "Write failed"));
         transferred += bytes.size();
         if (transferred > kept)
             run.report_progress(transferred);
@@ -139,38 +130,36 @@ Result<Sent, AppError> send(JobRun& run, const Descriptor& source, Target& targe
     ::lseek(source.get(), 0, SEEK_SET); // it may be sent once more
     const auto copied = copy(run, pool, read, write);
     if (copied)
-        return Sent{transferred, digest.finish()};
+        return {};
     if (wants_removal(run)) {
         remove(run, target);
         return Fail(cancellation("Transfer cancelled"));
     }
-    leave(run, target, target.file().confirmed());
+    leave(run, target, target.confirmed());
     return Fail(target.told(copied.error()));
 }
 
 // Whether the server's file equals what was sent. Opening it to read it back and closing it are requested
 // before the answers to earlier requests have come: so a small file takes three round trips, not five.
-Result<bool, AppError> read_back(JobRun& run, Target& target, const Sent& sent) {
+Result<bool, AppError> read_back(JobRun& run, Target& target) {
     auto opened = run.sftp->begin_open(target.path(), OpenMode::read);
     const auto fail = [&](const AppError& error, std::uint64_t size) {
         leave(run, target, size);
         return Fail(target.told(error));
     };
     if (const auto ended = logged(target.end(), in_upload, "Failed to flush"); !ended)
-        return fail(ended.error(), target.file().confirmed());
+        return fail(ended.error(), target.confirmed());
     auto early = opened(run.stalled);
     // Some servers let nobody read a file that is still being written, or don't even show it before its end.
     const bool is_too_early = !early && early.error().is_refusal() && target.closed();
     auto written = is_too_early ? run.open_to_read(target.path()) : std::move(early);
-    if (written)
-        note_read_back(run, *written);
+    const auto& sent = target.text();
     BufferPool pool(buffer_size, kept_buffers);
     const auto digest = compute_remote_hash(run, std::move(written), sent.size, pool);
     if (!digest)
         return fail(digest.error(), sent.size);
-    if (*digest != sent.digest)
+    if (*digest != *sent.digest)
         return false;
-    run.digest = *digest;
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
     // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
     if (const auto closed = target.closed(); !closed && closed.error().is_refusal())
@@ -190,16 +179,16 @@ AppError differs(JobRun& run, Target& target) {
                     "the server's file is not what was sent. Somebody may have changed it meanwhile"));
 }
 
-Result<bool, AppError> finish(JobRun& run, Target& target, const Sent& sent) {
+Result<bool, AppError> finish(JobRun& run, Target& target) {
     const auto written = target.path();
     const auto is_done = [&]() -> Result<bool, AppError> {
         TRY(go_on(run));
         return target.finish();
     }();
     if (!is_done)
-        leave(run, target, sent.size);
+        leave(run, target, target.text().size);
     else if (!*is_done)
-        run.note_half(written, sent.size);
+        run.note_half(written, target.text().size);
     return is_done;
 }
 
@@ -212,16 +201,17 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
     for (bool is_done = false; !is_done;) {
         if (target.is_old_itself())
             run.begin_old_file();
-        const auto sent = TRY(send(run, source, target));
-        if (!TRY(read_back(run, target, sent))) {
+        TRY(send(run, source, target));
+        if (!TRY(read_back(run, target))) {
             if (target.kept() == 0)
                 return Fail(differs(run, target));
             // What an earlier run had sent may have been changed since, or be another file's.
             run.note_half(target.path(), 0);
             return execute_job_upload(run, found);
         }
-        is_done = TRY(finish(run, target, sent));
+        is_done = TRY(finish(run, target));
     }
+    run.uploaded = target.text();
     run.forget_half();
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, run.source.size);

@@ -74,7 +74,7 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
     state->cancel_tokens.emplace(job.record.jobId, cancel);
     return std::shared_ptr<JobRun>(new JobRun{.job = job.record,
                                               .owns_destination = job.owns_destination,
-                                              .agreed = std::exchange(job.agreed, std::nullopt),
+                                              .expected = std::exchange(job.expected, std::nullopt),
                                               .sftp = *client,
                                               .session_client = *client,
                                               .asked_ahead = std::move(asked_ahead),
@@ -150,8 +150,7 @@ Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id
                                                             limit.count())});
 }
 
-void record(QueueState& state, const std::string& job_id, Ending ending,
-            const std::optional<ConflictFileInfo>& agreed) {
+void record(QueueState& state, const std::string& job_id, Ending ending, const std::optional<Stamp>& agreed) {
     // The user isn't asked about a conflict of a job that they have just stopped.
     if (ending.question && state.cancel_tokens.at(job_id).stop_requested())
         ending = {JobStatus::Cancelled};
@@ -163,7 +162,7 @@ void record(QueueState& state, const std::string& job_id, Ending ending,
         return;
     // The next run may come much later, when somebody has saved a newer file there.
     if (!ending.question && !job->owns_destination)
-        job->agreed = agreed;
+        job->expected = agreed;
     // A pause has cancelled this run, so the job keeps its status: it is paused, or already resumed. A run
     // that had ended before the pause still records its result.
     if (job->record.status != JobStatus::Running && ending.status == JobStatus::Cancelled)
@@ -187,8 +186,11 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         const auto job_id = run->job.jobId;
         const auto on_upload = queue->lock()->on_upload;
         const bool is_upload = run->job.direction == SftpTransferDirection::Upload;
-        const auto on_ended = is_upload && on_upload ? on_upload(run->job) : nullptr;
-        run->is_save = on_ended != nullptr;
+        const auto save = is_upload && on_upload ? on_upload(run->job) : std::nullopt;
+        run->is_save = save.has_value();
+        if (save)
+            run->expected = save->replaces;
+        const auto agreed = run->expected;
         if (is_upload)
             run->sftp = uploader.client_for(run->session_client);
         else
@@ -197,11 +199,11 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         // Its folder may have been deleted and made again, and the next file needs the new one.
         if (ending.status == JobStatus::Failed)
             uploader = {};
-        if (on_ended && ending.status == JobStatus::Completed)
-            on_ended({true, run->read_back, run->digest});
-        else if (on_ended && has_left_half(*queue->lock(), job_id))
-            on_ended({});
-        record(*queue->lock(), job_id, std::move(ending), run->agreed);
+        if (save && ending.status == JobStatus::Completed)
+            save->ended(run->uploaded);
+        else if (save && has_left_half(*queue->lock(), job_id))
+            save->ended({});
+        record(*queue->lock(), job_id, std::move(ending), agreed);
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }

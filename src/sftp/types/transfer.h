@@ -26,15 +26,12 @@ struct TransferJob {
     json::Omitted<std::uint64_t> keptBytes; // those of them that an earlier run had transferred
     json::Omitted<std::string> errorMessage;
     json::Omitted<ConflictPolicy> conflictPolicy;
-    // The time and size of the only file that the upload may replace, written as the page does.
-    json::Omitted<std::string> replaces;
     json::Omitted<std::string> parentBatchId;
     json::Omitted<std::string> currentFile;
 };
 BOOST_DESCRIBE_STRUCT(TransferJob, (),
                       (jobId, sessionId, direction, localPath, remotePath, status, totalBytes,
-                       transferredBytes, keptBytes, errorMessage, conflictPolicy, replaces, parentBatchId,
-                       currentFile))
+                       transferredBytes, keptBytes, errorMessage, conflictPolicy, parentBatchId, currentFile))
 
 // What a folder's transfer leaves out: links, and what is neither a file nor a folder.
 struct LeftOut {

@@ -1,8 +1,8 @@
 #include "sftp/watcher/save_watcher.h"
 
-#include "sftp/transfer/sha256.h"
 #include "sftp/watcher/edit_copy.h"
 #include "utils/process.h"
+#include "utils/sha256.h"
 
 #include <algorithm>
 #include <cstring>
@@ -112,12 +112,12 @@ std::uint64_t SaveWatcher::changes(Id id) {
     return copy ? copy->changes : 0;
 }
 
-Result<void, IoError> SaveWatcher::overwrite(Id id, ByteView content,
+Result<bool, IoError> SaveWatcher::overwrite(Id id, ByteView content,
                                              std::optional<std::uint64_t> seen_changes) {
     auto state = settled(id);
     auto* copy = state->find(id);
     if (!copy || copy->is_unsent || copy->changes != seen_changes.value_or(copy->changes))
-        return {};
+        return false;
     copy->own_write = OwnWrite{};
     const auto path = copy->path;
     state.unlock();
@@ -134,7 +134,8 @@ Result<void, IoError> SaveWatcher::overwrite(Id id, ByteView content,
             note_change(*copy);
         state->waker->wake();
     }
-    return written;
+    TRY(written);
+    return true;
 }
 
 std::uint64_t SaveWatcher::upload_begins(Id id) {

@@ -53,8 +53,8 @@ class SaveWatcher {
     // Counts up with each write of a program.
     std::uint64_t changes(Id id);
     // Writes the copy without reporting that. A copy is left alone if it holds an unsent save, or was changed
-    // since `seen_changes`. One call at a time for a copy.
-    Result<void, IoError> overwrite(Id id, ByteView content, std::optional<std::uint64_t> seen_changes = {});
+    // since `seen_changes`: then the answer is false. One call at a time for a copy.
+    Result<bool, IoError> overwrite(Id id, ByteView content, std::optional<std::uint64_t> seen_changes = {});
 
     // An upload empties the server's file first, so from then on the copy alone holds the text. Pass the
     // returned number to `upload_completed`, which forgets the save unless a program has written the copy

@@ -21,10 +21,11 @@ struct FileWatcherManager::Watcher {
     const ActiveWatcher info;
     const fs::path copy;
     SaveWatcher::Id saves = 0;
-    std::optional<std::string> stamp;                 // under the lock of the table
     std::atomic<bool> is_unanswered = false;          // a save was reported, and no upload has begun since
     std::atomic<bool> has_ended = false;              // its program, and nobody has saved since
     Guarded<std::monostate> turn{Rank::watched_file}; // held while the copy is written or its watch ended
+    // Of the server's text with which the program began, or which it has saved.
+    Guarded<std::optional<Stamp>> stamp{Rank::file_watchers};
 };
 
 struct FileWatcherManager::Shared {
@@ -34,16 +35,27 @@ struct FileWatcherManager::Shared {
         Watchers watchers;
         // All that were made. A copy can outlast its watcher and its session, but not the account.
         std::set<fs::path> copies;
-        std::set<std::string> unsent; // copies without a watch whose save isn't on the server
+        Watchers unsent; // whose watch has ended before their save was on the server, by their copies' paths
+
+        // The watcher of the copy whose save an upload brings to the server. The session isn't compared:
+        // after a lost connection, saves are uploaded through a new one.
+        std::shared_ptr<Watcher> of_save(const std::string& local_path,
+                                         const std::string& remote_path) const {
+            for (const auto* all : {&watchers, &unsent})
+                for (const auto& [id, watcher] : *all)
+                    if (watcher->info.localPath == local_path && watcher->info.remotePath == remote_path)
+                        return watcher;
+            return nullptr;
+        }
     };
 
     explicit Shared(SaveDelays delays) : handed_over(delays.handed_over), saves(delays) {}
 
     // True when the copy holds a save that isn't on the server.
-    bool end_watch(const Watcher& watcher) {
-        const auto& copy = watcher.info.localPath;
-        table.lock()->unsent.insert(copy); // first: an upload that completes meanwhile takes it out again
-        const bool is_unsent = saves.remove(watcher.saves);
+    bool end_watch(const std::shared_ptr<Watcher>& watcher) {
+        const auto& copy = watcher->info.localPath;
+        table.lock()->unsent[copy] = watcher; // first: an upload that completes meanwhile takes it out again
+        const bool is_unsent = saves.remove(watcher->saves);
         if (!is_unsent)
             table.lock()->unsent.erase(copy);
         return is_unsent;
@@ -111,13 +123,14 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
     const auto folder = session_folder(session_id);
     if (!folder)
         return Fail(AppError::InvalidInput("Invalid SFTP session id"));
-    const auto copy = TRY(create_edit_copy(*folder, local_leaf_name(remote_path), content));
+    const auto copy = TRY(create_edit_copy(*folder, local_leaf_name(remote_path), content.bytes));
     shared_->table.lock()->copies.insert(copy);
 
     // The copy is watched before the program starts, or its first save could go unseen.
     const ActiveWatcher info{id::generate(), session_id, remote_path, text::to_utf8(copy.native()),
                              program_path};
     const std::shared_ptr<Watcher> watcher(new Watcher{info, copy});
+    *watcher->stamp.lock() = content.stamp;
     watcher->saves = TRY(shared_->saves.add(copy, [app, watcher] {
         watcher->has_ended = false;
         watcher->is_unanswered = true;
@@ -158,7 +171,8 @@ Result<ActiveWatcher, AppError> FileWatcherManager::reopen(const shell::App& app
         const auto changes = shared_->saves.changes(watcher.saves);
         const auto content = TRY(download("re_download_to_local"));
         const auto turn = watcher.turn.lock();
-        TRY(shared_->saves.overwrite(watcher.saves, content, changes));
+        if (TRY(shared_->saves.overwrite(watcher.saves, content.bytes, changes)))
+            *watcher.stamp.lock() = content.stamp;
     }
     const auto is_live = [&] { return shared_->table.lock()->watchers.contains(watcher.info.watchId); };
     // Without its watcher, whatever the program saved would stay on this computer.
@@ -176,51 +190,38 @@ Result<void, AppError> FileWatcherManager::write_and_suppress(const std::string&
         return {};
     }
     const auto turn = watcher->turn.lock();
-    TRY(shared_->saves.overwrite(watcher->saves, as_bytes(content)));
+    if (TRY(shared_->saves.overwrite(watcher->saves, as_bytes(content))))
+        *watcher->stamp.lock() = Stamp::of(as_bytes(content));
     log::debug("[FileWatcher] write_and_suppress: Updated \"{}\" (watcher={})", watcher->info.localPath,
                watch_id);
     return {};
 }
 
 bool FileWatcherManager::is_save(const std::string& local_path, const std::string& remote_path) const {
-    const auto table = shared_->table.lock();
-    return table->unsent.contains(local_path) || std::ranges::any_of(table->watchers, [&](const auto& entry) {
-               return entry.second->info.localPath == local_path &&
-                      entry.second->info.remotePath == remote_path;
-           });
+    return shared_->table.lock()->of_save(local_path, remote_path) != nullptr;
 }
 
-// The job's session isn't compared: after a lost connection, saves are uploaded through a new session.
-std::function<void(const UploadEnd&)> FileWatcherManager::upload_begins(const TransferJob& job) {
-    if (job.conflictPolicy != ConflictPolicy::Overwrite)
-        return {};
-    const auto is_its_copy = [&](const ActiveWatcher& info) {
-        return info.localPath == job.localPath && info.remotePath == job.remotePath;
-    };
-    const auto watcher = find(is_its_copy);
-    if (watcher)
-        watcher->is_unanswered = false;
-    else if (!shared_->table.lock()->unsent.contains(job.localPath))
-        return {};
-    const auto saves = watcher ? watcher->saves : SaveWatcher::Id();
-    return [shared = shared_, watcher, saves, changes = shared_->saves.upload_begins(saves),
-            copy = job.localPath, written = time_of(job.localPath)](const UploadEnd& end) {
-        // Half a save may be replaced unasked. Without an answer about a whole one the old stamp stays, and
-        // the next save asks.
-        if (watcher && (end.read_back || !end.is_whole)) {
-            const auto table = shared->table.lock();
-            watcher->stamp.reset();
-            if (end.read_back)
-                watcher->stamp = stamp_of(*end.read_back, end.digest);
-        }
-        if (!end.is_whole)
+std::optional<SaveUpload> FileWatcherManager::upload_begins(const TransferJob& job) {
+    if (job.conflictPolicy.value_or(ConflictPolicy::Overwrite) != ConflictPolicy::Overwrite)
+        return std::nullopt;
+    const auto watcher = shared_->table.lock()->of_save(job.localPath, job.remotePath);
+    if (!watcher)
+        return std::nullopt;
+    watcher->is_unanswered = false;
+    const auto replaces = job.conflictPolicy ? std::nullopt : *watcher->stamp.lock();
+    const auto ended = [shared = shared_, watcher, changes = shared_->saves.upload_begins(watcher->saves),
+                        copy = job.localPath,
+                        written = time_of(job.localPath)](const std::optional<Stamp>& uploaded) {
+        *watcher->stamp.lock() = uploaded; // half a save may be replaced unasked
+        if (!uploaded)
             return;
-        shared->saves.upload_completed(saves, changes);
+        shared->saves.upload_completed(watcher->saves, changes);
         if (time_of(copy) != written) // somebody has saved since
             return;
         note_known(copy);
         shared->table.lock()->unsent.erase(copy);
     };
+    return SaveUpload{replaces, ended};
 }
 
 void FileWatcherManager::listen_for_pages(shell::App app) {
@@ -242,18 +243,12 @@ void FileWatcherManager::repeat_unanswered_reports(const shell::App& app,
         }
 }
 
-void FileWatcherManager::note_stamp(const std::string& watch_id, std::optional<std::string> stamp) {
-    const auto table = shared_->table.lock();
-    if (const auto found = table->watchers.find(watch_id); found != table->watchers.end())
-        found->second->stamp = std::move(stamp);
-}
-
 std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::string& session_id) {
     std::vector<ActiveWatcher> found;
     const auto table = shared_->table.lock();
     for (const auto& [id, watcher] : table->watchers)
         if (watcher->info.sessionId == session_id && (!watcher->has_ended || watcher->is_unanswered))
-            found.emplace_back(watcher->info).stamp = watcher->stamp;
+            found.push_back(watcher->info);
     return found;
 }
 
@@ -262,9 +257,7 @@ std::optional<ActiveWatcher> FileWatcherManager::get(const std::string& watch_id
     const auto found = table->watchers.find(watch_id);
     if (found == table->watchers.end())
         return std::nullopt;
-    auto info = found->second->info;
-    info.stamp = found->second->stamp;
-    return info;
+    return found->second->info;
 }
 
 std::vector<std::string> FileWatcherManager::list_files_beside(const std::string& watch_id) {
@@ -297,7 +290,7 @@ std::size_t FileWatcherManager::watcher_count() {
 void FileWatcherManager::stop_watch(const std::string& watch_id) {
     if (const auto watcher = take(watch_id)) {
         log::info("[FileWatcher] stop_watch: Stopped watcher {}", watch_id);
-        end_watch(*watcher);
+        end_watch(watcher);
     }
 }
 
@@ -307,7 +300,7 @@ void FileWatcherManager::stop_all_for_session(const std::string& session_id) {
         log::info("[FileWatcher] stop_all_for_session: Stopping watcher {} for session {}", watch_id,
                   session_id);
         if (take(watch_id))
-            end_watch(*watcher);
+            end_watch(watcher);
     }
     if (const auto folder = session_folder(session_id))
         ::rmdir(folder->c_str()); // unless copies were kept
@@ -338,7 +331,7 @@ void FileWatcherManager::stop_all(const std::vector<std::string>& closed_session
 void FileWatcherManager::clean_up() {
     const auto watchers = std::exchange(shared_->table.lock()->watchers, {});
     for (const auto& [id, watcher] : watchers)
-        shared_->end_watch(*watcher);
+        shared_->end_watch(watcher);
 
     const Shared::Table table = *shared_->table.lock();
     for (const auto& copy : table.copies) {
@@ -362,12 +355,12 @@ std::shared_ptr<FileWatcherManager::Watcher> FileWatcherManager::take(const std:
     return taken ? taken.mapped() : nullptr;
 }
 
-void FileWatcherManager::end_watch(Watcher& watcher) {
-    const auto turn = watcher.turn.lock();
+void FileWatcherManager::end_watch(const std::shared_ptr<Watcher>& watcher) {
+    const auto turn = watcher->turn.lock();
     if (shared_->end_watch(watcher))
-        log::warn("[FileWatcher] Keeping {}: its last save is not on the server", watcher.info.localPath);
+        log::warn("[FileWatcher] Keeping {}: its last save is not on the server", watcher->info.localPath);
     else
-        cleanup_local_file(watcher.copy);
+        cleanup_local_file(watcher->copy);
 }
 
 void FileWatcherManager::program_ended(const shell::App& app, const std::string& watch_id, pid_t program,
@@ -379,7 +372,7 @@ void FileWatcherManager::program_ended(const shell::App& app, const std::string&
         // Opening the file again must not bring half a save to the server, so that gets a new copy.
         const auto turn = watcher->turn.lock();
         if (take(watch_id))
-            shared_->end_watch(*watcher);
+            shared_->end_watch(watcher);
     } else if (was_handed_over || shared_->saves.has_programs(watcher->saves)) {
         return;
     }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "error/app_error.h"
-#include "sftp/files/file_status.h"
-#include "sftp/types/transfer.h"
+#include "sftp/files/reading.h"
+#include "sftp/transfer/queue_state.h"
 #include "sftp/watcher/save_watcher.h"
 #include "shell/app.h"
 
@@ -14,11 +14,8 @@ struct ActiveWatcher {
     std::string remotePath;
     std::string localPath;
     std::string programPath;
-    // The time and size of the server's file when the copy was last equal to it, written as the page does.
-    // Nothing when nobody knows.
-    std::optional<std::string> stamp = {};
 };
-BOOST_DESCRIBE_STRUCT(ActiveWatcher, (), (watchId, sessionId, remotePath, localPath, programPath, stamp))
+BOOST_DESCRIBE_STRUCT(ActiveWatcher, (), (watchId, sessionId, remotePath, localPath, programPath))
 
 // "sftp://file-watcher-changed". The page answers it with an upload.
 struct FileWatcherChangedPayload {
@@ -36,7 +33,7 @@ BOOST_DESCRIBE_STRUCT(FileWatcherChangedPayload, (), (watchId, sessionId, localP
 class FileWatcherManager {
   public:
     // Gives the server's file. The label names the caller in the log.
-    using Download = std::function<Result<Bytes, AppError>(std::string_view label)>;
+    using Download = std::function<Result<FileContent, AppError>(std::string_view label)>;
 
     explicit FileWatcherManager(SaveDelays delays = {});
 
@@ -53,16 +50,13 @@ class FileWatcherManager {
     // Whether an upload from the local to the remote path brings a program's save to the server.
     bool is_save(const std::string& local_path, const std::string& remote_path) const;
 
-    // For the transfer queue, which calls the returned function when the upload has ended. That notes how it
-    // has left the file on the server: the page that began the upload may be gone.
-    std::function<void(const UploadEnd&)> upload_begins(const TransferJob& job);
+    // For the transfer queue. Unless the person has said "Overwrite", which is a job's conflict policy, a
+    // save replaces only the text with which its program began.
+    std::optional<SaveUpload> upload_begins(const TransferJob& job);
 
     // A page may be loaded again between the report of a save and its upload. The new page then sends
     // "sftp://file-session-taken-over", and gets the report again.
     void listen_for_pages(shell::App app);
-
-    // For the pages that come later: they must not upload a save over what somebody else has changed.
-    void note_stamp(const std::string& watch_id, std::optional<std::string> stamp);
 
     // The files that seem to be open still, and those with a save that no page has uploaded. One whose
     // program has ended counts again from its next save on.
@@ -93,7 +87,7 @@ class FileWatcherManager {
                                          const std::string& program_path);
     std::shared_ptr<Watcher> find(const std::function<bool(const ActiveWatcher&)>& fits);
     std::shared_ptr<Watcher> take(const std::string& watch_id);
-    void end_watch(Watcher& watcher);
+    void end_watch(const std::shared_ptr<Watcher>& watcher);
     void repeat_unanswered_reports(const shell::App& app, const std::string& session_id) const;
     void program_ended(const shell::App& app, const std::string& watch_id, pid_t program, bool was_killed,
                        bool was_handed_over);

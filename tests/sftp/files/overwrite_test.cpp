@@ -94,6 +94,64 @@ TEST_F(Saving, TheNameIsNeverFreeWhereTheServerCanRenameInOneStep) {
     EXPECT_EQ(content_of("file"), "newer");
 }
 
+TEST_F(Saving, LosesNoTextButTheOneThatItsWriterKnows) {
+    const std::string large(100'000, 'x');
+    const auto changed = failed + "Failed to replace the old file: somebody has changed it meanwhile";
+    const auto gone = failed + "Failed to replace the old file: somebody has deleted or moved it meanwhile";
+
+    const struct {
+        std::string known;
+        std::optional<std::string> there;
+        time_t date; // of what is there; the known text had 1000
+        std::string failure;
+        bool is_read = true;
+    } cases[] = {
+        {"old", "old", 1000, ""},
+        {"old", "old", 2000, ""},
+        {"old", "new", 2000, ""}, // a save whose answer was lost
+        {"old", "two", 1000, changed},
+        {"old", "older", 1000, changed, false},
+        {"old", "", 2000, changed},
+        {"old", std::nullopt, 0, gone, false},
+        {large, large, 1000, "", false},
+        {large, large, 2000, ""},
+        {large, large.substr(1) + "y", 2000, changed},
+    };
+
+    for (const bool takes_new_files : {true, false}) {
+        for (const auto& [known, there, date, failure, is_read] : cases) {
+            SCOPED_TRACE(
+                fmt::format("{} {} {}", takes_new_files, there.value_or("(none)").substr(0, 9), date));
+            fs::remove(path("file"));
+            const timeval times[] = {{date, 0}, {date, 0}};
+            if (there)
+                ::utimes(put("file", *there).c_str(), times);
+            ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+                const bool is_refused = !takes_new_files && request.subject().ends_with(".tmp");
+                return is_refused ? std::optional(request.status(StatusCode::permission_denied))
+                                  : std::nullopt;
+            });
+            use(server.client());
+            auto stamp = Stamp::of(as_bytes(known));
+            stamp.modified = 1000;
+            const auto save_over = [&](const std::string& stamp) {
+                return call("sftp_write_file", path("file"), R"("content":"new","replaces":)" + stamp);
+            };
+            const auto answer = save_over(json::to_text(stamp));
+            EXPECT_EQ(!server.requests(PacketType::read).empty(), is_read);
+            if (!failure.empty()) {
+                EXPECT_EQ(answer, failure);
+                EXPECT_EQ(there ? content_of("file") : "", there.value_or(""));
+                continue;
+            }
+            EXPECT_EQ(content_of("file"), "new");
+            const auto next = json::read<Stamp>(answer).value();
+            EXPECT_EQ(next.modified, status_of("file").st_mtim.tv_sec);
+            EXPECT_EQ(next.digest, Stamp::of(as_bytes("new")).digest);
+        }
+    }
+}
+
 TEST_F(Saving, TakesTheLongestNames) {
     std::string name = "x";
     while (name.size() < 255)

@@ -59,7 +59,8 @@ TEST_F(Reading, ACapHoldsWhetherTheServerTellsSizesOrNot) {
         EXPECT_EQ(failure_of(read_remote_file_capped(*client, path("large"), "test", cap)),
                   "Invalid input: " + path("large") + " is larger than 1 MiB and cannot be opened this way.");
         EXPECT_EQ(server.requests(PacketType::read).empty(), tells);
-        EXPECT_TRUE(as_text(read_remote_file_capped(*client, path("fits"), "test", cap).value()) == content);
+        EXPECT_TRUE(as_text(read_remote_file_capped(*client, path("fits"), "test", cap).value().bytes) ==
+                    content);
     }
 }
 

@@ -3,6 +3,8 @@
 namespace velith::sftp {
 
 using enum ConflictPolicy;
+using support::ScriptedSftpServer;
+using support::SftpRequest;
 
 TEST_P(EitherWay, EachPolicyDealsWithAFileThatExists) {
     const struct {
@@ -127,21 +129,32 @@ TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
 }
 
 // Before its turn comes, it may wait for an hour behind a large folder.
-TEST_F(Transfers, AnUploadCanReplaceOnlyTheFileThatWasThereWhenItWasQueued) {
+TEST_F(Transfers, ASaveCanReplaceOnlyTheTextWithWhichItsProgramBegan) {
+    queue_.on_upload([](const TransferJob& job) -> std::optional<SaveUpload> {
+        if (job.jobId == "4")
+            return std::nullopt;
+        return SaveUpload{Stamp::of(as_bytes("old")), [](auto&) {}};
+    });
     put(here_ / "a", "mine");
-    const auto upload = [&](const std::string& id) {
-        auto save = job(id, Upload, "a", Overwrite);
-        save.replaces = "1000 3";
-        return run(save);
-    };
+    const auto upload = [&](const std::string& id) { return run(job(id, Upload, "a")); };
     const std::string refusal =
         "failed: IO error: Failed to replace the old file: somebody has changed it meanwhile";
     put(there_ / "a", "of a colleague", 1000);
     EXPECT_EQ(upload("1"), refusal);
     EXPECT_EQ(content_of(there_ / "a"), "of a colleague");
     remove(there_ / "a");
-    EXPECT_EQ(upload("2"), refusal);
+    EXPECT_EQ(upload("2"),
+              "failed: IO error: Failed to replace the old file: somebody has deleted or moved it meanwhile");
     EXPECT_FALSE(exists(there_ / "a"));
+    // What the server doesn't show wasn't deleted.
+    ScriptedSftpServer closed([](SftpRequest& request) {
+        return request.type == PacketType::lstat
+                   ? std::optional(request.status(StatusCode::permission_denied))
+                   : std::nullopt;
+    });
+    open_session("closed", closed.client());
+    EXPECT_EQ(run(job("closed", Upload, "a", {}, "closed")),
+              "failed: IO error: Failed to create remote file: Permission denied");
     put(there_ / "a", "old", 1000);
     EXPECT_EQ(upload("3"), "completed");
     EXPECT_EQ(content_of(there_ / "a"), "mine");
@@ -150,12 +163,10 @@ TEST_F(Transfers, AnUploadCanReplaceOnlyTheFileThatWasThereWhenItWasQueued) {
     put(here_ / "a", noise(40'000'000));
     remove(there_ / "a");
     start_and_lose_midway(job("4", Upload, "a"));
-    support::ScriptedSftpServer other;
+    ScriptedSftpServer other;
     open_session("other", other.client());
     put(there_ / "a", "of a colleague", 1000);
-    auto save = job("5", Upload, "a", Overwrite, "other");
-    save.replaces = "1000 3";
-    ASSERT_EQ(run(save), refusal);
+    ASSERT_EQ(run(job("5", Upload, "a", {}, "other")), refusal);
     EXPECT_EQ(content_of(there_ / "a"), "of a colleague");
 }
 
@@ -209,7 +220,7 @@ TEST_F(Transfers, AFileThatIsMadeWhileTheServerOpensTheSourceIsNotReplacedUnaske
     for (const auto& [name, policy, outcome] :
          {std::tuple("asked", std::optional<ConflictPolicy>(), "conflict"),
           std::tuple("renamed (1)", std::optional(ConflictPolicy::Rename), "completed")}) {
-        support::ScriptedSftpServer server([&](support::SftpRequest& request) -> std::optional<Bytes> {
+        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
             if (request.type == PacketType::open)
                 put(here_ / name, "mine");
             return std::nullopt;
@@ -229,7 +240,7 @@ TEST_F(Transfers, AFileThatIsMadeOnTheServerJustBeforeTheUploadIsNotReplacedUnas
          {std::tuple("asked", std::optional<ConflictPolicy>(), "conflict"),
           std::tuple("renamed (1)", std::optional(ConflictPolicy::Rename), "completed")}) {
         // The colleague's file comes right after the last look at its name.
-        support::ScriptedSftpServer server([&](support::SftpRequest& request) -> std::optional<Bytes> {
+        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
             if (request.type == PacketType::open && Path(request.subject()).filename() == name &&
                 !exists(there_ / name))
                 put(there_ / name, "theirs");
@@ -247,7 +258,7 @@ TEST_F(Transfers, AFileThatIsMadeOnTheServerJustBeforeTheUploadIsNotReplacedUnas
 
 TEST_F(Transfers, ACancelEndsTheSearchForAFreeName) {
     std::atomic<int> names = 0;
-    support::ScriptedSftpServer full([&](support::SftpRequest& request) -> std::optional<Bytes> {
+    ScriptedSftpServer full([&](SftpRequest& request) -> std::optional<Bytes> {
         if (request.type != PacketType::stat && request.type != PacketType::lstat)
             return std::nullopt;
         if (++names == 10)
@@ -266,7 +277,7 @@ TEST_F(Transfers, AFreeNameIsGivenOnceEvenBeforeItsFileIsThere) {
     put(here_ / "a", "old");
     // The first stands between its check and its open, which fails however often it is tried.
     std::atomic<int> opens = 0;
-    support::ScriptedSftpServer slow([&](support::SftpRequest& request) -> std::optional<Bytes> {
+    ScriptedSftpServer slow([&](SftpRequest& request) -> std::optional<Bytes> {
         if (request.type != PacketType::open || request.subject() != there_ / "a")
             return std::nullopt;
         return ++opens == 1 ? Bytes() : request.status(StatusCode::failure);
@@ -294,7 +305,7 @@ TEST_F(Transfers, ANameAboutWhichTheServerIsSilentIsNotReplaced) {
     put(there_ / "a", "old");
     put(there_ / "a (1)", "kept");
     std::atomic<bool> is_silent = true;
-    support::ScriptedSftpServer slow([&](support::SftpRequest& request) {
+    ScriptedSftpServer slow([&](SftpRequest& request) {
         const bool is_lost = request.subject() == there_ / "a (1)" && is_silent.exchange(false);
         return is_lost ? std::optional(Bytes()) : std::nullopt;
     });

@@ -153,11 +153,9 @@ TEST_F(Transfers, AServerThatSetsNothingOfAnOpenFileGetsItsFilesAllTheSame) {
 }
 
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
-    std::optional<std::uint64_t> size_after;
+    std::uint64_t size_after = 0;
     queue_.on_upload([&](const TransferJob&) {
-        return [&](const UploadEnd& end) {
-            size_after = end.read_back ? std::optional(end.read_back->size) : std::nullopt;
-        };
+        return SaveUpload{.ended = [&](auto& uploaded) { size_after = uploaded.value().size; }};
     });
     put(here_ / "a", "saved by a slow clock", 1'000'000);
     EXPECT_EQ(run(job("1", Upload, "a")), "completed");
@@ -190,7 +188,9 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
 }
 
 TEST_F(Transfers, ASaveFailsWhereAColleagueHasSavedMeanwhile) {
-    queue_.on_upload([](const TransferJob&) { return [](const UploadEnd&) { ADD_FAILURE(); }; });
+    queue_.on_upload([](const TransferJob&) {
+        return SaveUpload{Stamp::of(as_bytes("old")), [](auto&) { ADD_FAILURE(); }};
+    });
     put(here_ / "a", noise(900'000));
     put(there_ / "a", "old", 1000);
     start_and_hold_midway(job("1", Upload, "a", ConflictPolicy::Overwrite));
@@ -203,17 +203,12 @@ TEST_F(Transfers, ASaveFailsWhereAColleagueHasSavedMeanwhile) {
 
 // A program on the server can count up a number right after each save, which changes neither size nor time.
 TEST_F(Transfers, ASaveReplacesNothingThatWasWrittenInTheSecondOfTheLastOne) {
-    std::string stamp;
+    std::optional<Stamp> stamp;
     queue_.on_upload([&](const TransferJob&) {
-        return [&](const UploadEnd& end) { stamp = stamp_of(end.read_back.value(), end.digest); };
+        return SaveUpload{stamp, [&](auto& uploaded) { stamp = uploaded.value(); }};
     });
     put(here_ / "a", "serial 1, mine");
-    const auto save = [&](const std::string& id) {
-        auto next = job(id, Upload, "a", ConflictPolicy::Overwrite);
-        if (!stamp.empty())
-            next.replaces = stamp;
-        return run(next);
-    };
+    const auto save = [&](const std::string& id) { return run(job(id, Upload, "a")); };
     EXPECT_EQ(save("first"), "completed");
     EXPECT_EQ(save("the same again"), "completed");
     const auto second = date_of(there_ / "a");
@@ -230,8 +225,9 @@ TEST_F(Transfers, ASaveReplacesNothingThatWasWrittenInTheSecondOfTheLastOne) {
 // Only after half a save may the next one replace what is there without a question.
 TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereTheOldFileItselfWasWritten) {
     int halves = 0;
-    queue_.on_upload(
-        [&](const TransferJob&) { return [&](const UploadEnd& end) { halves += end.is_whole ? 100 : 1; }; });
+    queue_.on_upload([&](const TransferJob&) {
+        return SaveUpload{.ended = [&](auto& uploaded) { halves += uploaded ? 100 : 1; }};
+    });
     bool takes_new_files = true;
     ScriptedSftpServer full([&](SftpRequest& request) {
         const bool is_refused =

@@ -1,9 +1,9 @@
 #include "sftp/transfer/buffer_pool.h"
 #include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/failures.h"
-#include "sftp/transfer/sha256.h"
 #include "sftp/transfer/stall_watchdog.h"
 #include "transfers.h"
+#include "utils/sha256.h"
 
 namespace velith::sftp {
 

@@ -43,7 +43,7 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
         const auto sftp = sessions_.get_active_sftp(id).value();
         auto target = Target::open(
             *sftp, {.path = path, .size = text.size(), .old = FileStatus{}, .is_for_old_itself = true});
-        auto written = target ? target->file().write_all(as_bytes(text)) : Fail(target.error());
+        auto written = target ? target->write(as_bytes(text)) : Fail(target.error());
         if (written)
             written = target->end();
         if (written)

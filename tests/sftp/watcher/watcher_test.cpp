@@ -95,12 +95,11 @@ class OwnEditor : public ServedFolder {
     void stop() { call("sftp_stop_file_watcher", fmt::format(R"("watchId":"{}")", open_.watchId)); }
 
     // As the page answers a report.
-    JobStatus upload(const std::string& session = "s") {
+    JobStatus upload(const std::string& session = "s", bool overwrites = false) {
         const auto jobs = sessions_.transfer_queue().list_jobs(session).size();
-        call(
-            "sftp_enqueue_upload",
-            fmt::format(R"("sessionId":"{}","localPath":"{}","remotePath":"{}","conflictPolicy":"overwrite")",
-                        session, open_.localPath, open_.remotePath));
+        call("sftp_enqueue_upload",
+             fmt::format(R"("sessionId":"{}","localPath":"{}","remotePath":"{}"{})", session, open_.localPath,
+                         open_.remotePath, overwrites ? R"(,"conflictPolicy":"overwrite")" : ""));
         const auto status = [&] { return sessions_.transfer_queue().list_jobs(session).at(jobs).status; };
         EXPECT_TRUE(comes_true([&] { return is_finished(status()); }));
         return status();
@@ -326,11 +325,10 @@ TEST_F(OwnEditor, NeverLosesASaveThatIsNotOnTheServer) {
 TEST_F(OwnEditor, ForgetsASaveOnlyAfterAnUploadThatBeganLater) {
     open();
     does(R"(printf one >"$1")");
-    const auto completed = watchers_.upload_begins({.localPath = open_.localPath,
-                                                    .remotePath = open_.remotePath,
-                                                    .conflictPolicy = ConflictPolicy::Overwrite});
+    const auto completed =
+        watchers_.upload_begins({.localPath = open_.localPath, .remotePath = open_.remotePath});
     does(R"(printf two >"$1")");
-    completed({.is_whole = true});
+    completed.value().ended(Stamp::of(as_bytes("first")));
     write_watched("theirs");
     EXPECT_EQ(copy(), "two");
 
@@ -384,21 +382,11 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     next_page();
     EXPECT_EQ(heard(), "[one][one]");
     upload();
-    struct stat sent{};
-    ::stat(path("notes").c_str(), &sent);
-    const auto stamp_with = [&](std::string_view digest) {
-        return fmt::format("{} 3 {}", sent.st_mtim.tv_sec, digest);
-    };
-    EXPECT_EQ(watchers_.list_for_session("s").at(0).stamp,
-              stamp_with("7692c3ad3540bb803c020b3aee66cd8887123234ea0c6e7143c0add73ff431ed"));
     next_page();
     EXPECT_EQ(heard(), "[one][one]");
 
     start_doing(R"(printf two >"$1"; exit)");
     expect_heard("[one][one][two][stopped]");
-    // The next page must know whether somebody else has changed the server's file since.
-    call("sftp_note_file_stamp", fmt::format(R"("watchId":"{}","stamp":"then")", open_.watchId));
-    open_.stamp = "then";
     const auto list = [&] { return call("sftp_list_file_watchers", R"("sessionId":"s")"); };
     EXPECT_EQ(list(), "[" + json::to_text(open_) + "]");
     next_page();
@@ -406,12 +394,34 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     EXPECT_EQ(upload(), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "two");
     EXPECT_EQ(list(), "[]");
-    ::stat(path("notes").c_str(), &sent);
-    open_.stamp = stamp_with("3fc4ccfe745870e2c0d99f71f30ff0656c8dedd41cc1d7d3d376b0dbe685e2f3");
     EXPECT_EQ(call("sftp_get_file_watcher", fmt::format(R"("watchId":"{}")", open_.watchId)),
               json::to_text(open_));
     next_page();
     EXPECT_EQ(heard(), "[one][one][two][stopped][two][stopped]");
+}
+
+TEST_F(OwnEditor, ReplacesNothingThatItsProgramNeverHadUnlessThePersonSaysSo) {
+    const auto save_over = [&](const std::string& theirs) {
+        put("notes", theirs);
+        does(R"(printf mine >"$1")");
+        return upload();
+    };
+    open();
+    write_watched("built in"); // what the built-in editor has saved on the server
+    EXPECT_EQ(save_over("built in"), JobStatus::Completed);
+    EXPECT_EQ(save_over("mine"), JobStatus::Completed);
+    EXPECT_EQ(save_over("of a colleague"), JobStatus::Failed);
+    EXPECT_EQ(content_of("notes"), "of a colleague");
+    EXPECT_EQ(upload("s", true), JobStatus::Completed);
+    EXPECT_EQ(content_of("notes"), "mine");
+
+    // A copy without a watch still knows with which text its program began.
+    does(R"(printf more >"$1")");
+    stop();
+    put("notes", "of a colleague");
+    EXPECT_EQ(upload(), JobStatus::Failed);
+    EXPECT_EQ(upload("s", true), JobStatus::Completed);
+    EXPECT_EQ(content_of("notes"), "more");
 }
 
 TEST_F(OwnEditor, OpensTheFileThatALinkLeadsTo) {

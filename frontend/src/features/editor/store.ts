@@ -1,7 +1,8 @@
 import { create } from 'zustand'
 
 import { callCommand, emitEvent, errorText, listenEvent, until } from '@/bridge'
-import type { SftpSessionInfo } from '@/bridge/commands.gen'
+import type { SftpSessionInfo, Stamp } from '@/bridge/commands.gen'
+import { changeMeanwhile } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
@@ -13,14 +14,15 @@ import { bringForward } from '../session/moving'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { useSettingsStore } from '../settings/settings-store'
-import { changeSince, readText, stampOf, writeText, type Place, type Stamp } from '../sftp/places'
+import { readText, stampOf, writeText, type Place } from '../sftp/places'
 import { editorWindowId } from './separation'
 import type { PackedText, TextBuffer } from './text-buffer'
 
 export interface EditorFile extends Place {
   /** Once the file was read. */
   buffer?: TextBuffer
-  stamp: Stamp
+  /** Of the text that was read or saved last. */
+  stamp: Stamp | null
   isDirty: boolean
   busy?: 'loading' | 'saving'
   failure?: { of: 'loading' | 'saving'; text: string }
@@ -163,9 +165,8 @@ export async function load(id: string) {
   const before = file.buffer?.view.state.doc
   const isStillOpen = () => getFile(id)?.path === file.path && getFile(id)?.busy === 'loading'
   try {
-    // The stamp is read before the text: if the file changes in between, the next save asks before it overwrites.
-    const stamp = await stampOf(file)
     const [content, { TextBuffer }] = await Promise.all([readText(file), import('./text-buffer')])
+    const stamp = await stampOf(content)
     if (!isStillOpen()) return
     // Somebody has typed while the file was being read. Their text stays, and the editor offers to load the file again.
     if (file.buffer?.view.state.doc !== before) return change(id, { busy: undefined, isBehind: true })
@@ -181,7 +182,7 @@ export async function load(id: string) {
 /** Saves that were asked for while another one was on its way. */
 const savesToCome = new Set<string>()
 
-/** Writes changed text. Unless told to overwrite, it asks first when the file on the server has changed too. */
+/** Writes changed text. Unless told to overwrite, it asks when somebody else has changed the file too. */
 export async function save(id: string, { overwrite = false } = {}) {
   const file = getFile(id)
   if (file?.busy === 'saving') savesToCome.add(id)
@@ -191,11 +192,7 @@ export async function save(id: string, { overwrite = false } = {}) {
   const user = openUserId()
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
-    const known = [buffer.savedContent(), version.content]
-    const question = overwrite ? undefined : await changeSince(file.stamp, file, known)
-    if (question) return change(id, { busy: undefined, question })
-    await writeText(file, version.content)
-    const stamp = await stampAfter(file, version.content).catch(() => null)
+    const stamp = await writeText(file, version.content, overwrite ? null : file.stamp)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
       change(id, { stamp, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
@@ -208,7 +205,9 @@ export async function save(id: string, { overwrite = false } = {}) {
       )
     if (savesToCome.delete(id)) void save(id)
   } catch (failure) {
-    if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure)
+    const question = changeMeanwhile(errorText(failure))
+    if (getFile(id)?.buffer === buffer && question) change(id, { busy: undefined, question })
+    else if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure)
     else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
     // The file's name is not for whoever sees the window after the account was locked.
     else toast.error('Could not save a file')
@@ -223,12 +222,6 @@ export async function saveAll(ids: readonly string[]): Promise<boolean> {
   const [unsaved] = unsavedIds([...ids])
   if (unsaved && unsaved !== localFileId) await sessions().setActiveTab(unsaved)
   return !unsaved
-}
-
-/** Gives nothing if somebody else has saved the file in the moment since: the next save then looks into it first. */
-async function stampAfter(file: Place, content: string): Promise<Stamp> {
-  const stamp = await stampOf(file)
-  return stamp?.endsWith(` ${new TextEncoder().encode(content).length}`) ? stamp : null
 }
 
 /** The longest that somebody who closes an editor waits for its save. */

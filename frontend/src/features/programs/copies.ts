@@ -12,12 +12,11 @@ import {
   until,
 } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
-import { meansChangedMeanwhile, meansNoRight } from '@/bridge/failure-texts'
+import { changeMeanwhile, meansNoRight } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
 import { openUserId, useAccount } from '../account/store'
-import { stampOf, type Stamp } from '../sftp/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
@@ -35,6 +34,8 @@ export interface Copy extends ActiveWatcher {
   /** Its program has ended: the row stays only for a save that isn't on the server. */
   hasEnded?: boolean
   startedAt?: number
+  /** The person has said that the next upload may replace what somebody else has changed. */
+  overwrites?: boolean
   /** Whether the session was root when the program got the file. */
   wasRoot?: boolean
   /** The link that was opened, where `remotePath` is the file that it leads to. */
@@ -102,14 +103,6 @@ function change(watchId: string, part: Partial<Copy>) {
   if (copy) put({ ...copy, ...part })
 }
 
-/** Notes how the server's file is while the copy is equal to it. The back end tells the pages that come later. */
-async function noteStamp(watchId: string, stamp: Stamp) {
-  change(watchId, { stamp })
-  await callCommand('sftp_note_file_stamp', { watchId, stamp }).catch(failure =>
-    console.error('[Programs] Could not note how the file is on the server:', failure),
-  )
-}
-
 /** Forgets a copy. A lost session was kept open for its copies only, so it is closed with the last of them. */
 function forget({ watchId, sessionId, via }: Copy) {
   useCopies.setState(({ copies: { [watchId]: _, ...copies } }) => ({ copies }))
@@ -134,9 +127,6 @@ export async function openInProgram(via: string, remotePath: string, programPath
       copy => [copy.remotePath, copy.link].includes(remotePath) && !copy.hasEnded,
     )
     const { sessionId, remotePath: path } = unsent ?? { sessionId: via, remotePath }
-    // It is read before the text: if the file changes in between, the next save asks before it overwrites.
-    const stamp = unsent ? null : await currentStamp({ via, remotePath: path })
-    const { copies } = useCopies.getState()
     const watcher = await askServer(
       via,
       callCommand('sftp_open_with_external', { sessionId, remotePath: path, programPath }),
@@ -144,12 +134,8 @@ export async function openInProgram(via: string, remotePath: string, programPath
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
     const known = getCopy(watcher.watchId)
-    // A copy with a save of its own was opened as it is, and a quick program may have saved already. Any other copy has
-    // the server's text now.
-    const hasSaved = known && (isUnsent(known) || known !== copies[watcher.watchId])
-    const isNow = { stamp: hasSaved ? known.stamp : stamp, hasEnded: false, wasRoot: isRoot(via) }
+    const isNow = { hasEnded: false, wasRoot: isRoot(via) }
     put({ via, startedAt: performance.now(), link, ...known, ...watcher, ...isNow })
-    if (!hasSaved) await noteStamp(watcher.watchId, stamp)
     if (endedEarly.delete(watcher.watchId)) void onStopped(watcher.watchId)
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
@@ -175,7 +161,7 @@ export function send(watchId: string) {
  */
 export function retry(watchId: string) {
   const { via = '', save } = getCopy(watchId) ?? {}
-  if (save?.state === 'failed' && save.isOutdated) change(watchId, { stamp: null })
+  if (save?.state === 'failed' && save.isOutdated) change(watchId, { overwrites: true })
   if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
   else send(watchId)
 }
@@ -187,7 +173,7 @@ export async function saveAsRoot(watchId: string) {
 /** Begins with the job that uploads the copy already, if there is one. */
 async function sendUntilCurrent(watchId: string, underWay?: string) {
   change(watchId, { save: { state: 'uploading' } })
-  let failure: Omit<Failure, 'state'> | undefined
+  let failure: string | undefined
   let copy = getCopy(watchId)
   do {
     failure = await sendOnce(copy!, underWay)
@@ -209,46 +195,31 @@ async function sendUntilCurrent(watchId: string, underWay?: string) {
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
 
-const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | 'remotePath'>) =>
-  askServer(sessionId, stampOf({ sessionId, path }))
-
-/** Uploads the copy, unless somebody else has changed the server's file meanwhile. Gives the reason if it failed. */
-async function sendOnce(copy: Copy, underWay?: string) {
-  const { watchId, via: sessionId, localPath, remotePath, stamp } = copy
-  if (!underWay && stamp) {
-    const now = await currentStamp(copy).catch((failure: unknown) => ({ reason: errorText(failure) }))
-    if (now === null) return { reason: 'It was deleted or moved there meanwhile.', isOutdated: true }
-    if (typeof now === 'object') return now
-    // The digest that can follow in the stamp is for the back end, which compares the text too.
-    if (!`${stamp} `.startsWith(`${now} `))
-      return { reason: 'It was changed there meanwhile.', isOutdated: true }
-  }
-  const upload = uploadCopy({ sessionId, localPath, remotePath, replaces: stamp ?? null }, underWay)
-  const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
-  // The back end knows how the upload has left the file: as it was, whole, or half written, which has no stamp. A look by
-  // now could find somebody else's change.
-  const watcher = await watcherOf(copy)
-  if (watcher) change(watchId, { stamp: watcher.stamp })
-  return reason === undefined ? undefined : { reason, isOutdated: meansChangedMeanwhile(reason) }
+/** Uploads the copy, and gives the reason if that failed. */
+function sendOnce(copy: Copy, underWay?: string): Promise<string | undefined> {
+  const { watchId, via: sessionId, localPath, remotePath, overwrites = false } = copy
+  change(watchId, { overwrites: false })
+  const upload = uploadCopy({ sessionId, localPath, remotePath }, overwrites, underWay)
+  return askServer(sessionId, upload).then(() => undefined, errorText)
 }
 
 /** What the back end knows of the copy. Nothing once it is no longer watched. */
 const watcherOf = ({ watchId }: Pick<Copy, 'watchId'>) =>
   callCommand('sftp_get_file_watcher', { watchId }).catch(() => null)
 
+const changes = {
+  changed: 'It was changed there meanwhile.',
+  gone: 'It was deleted or moved there meanwhile.',
+}
+
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
-function noteUnsent(
-  { watchId, via, remotePath, wasRoot }: Copy,
-  { reason: text, isOutdated = false }: Omit<Failure, 'state'>,
-) {
+function noteUnsent({ watchId, via, remotePath, wasRoot }: Copy, text: string) {
+  const changed = changeMeanwhile(text)
+  const isOutdated = changed !== undefined
   const needsRoot = meansNoRight(text) && !isRoot(via)
   const remark = needsRoot && wasRoot && noLongerRoot
-  const save: Failure = {
-    state: 'failed',
-    reason: remark ? `${text}. ${remark}` : text,
-    isOutdated,
-    needsRoot,
-  }
+  const reason = changed ? changes[changed] : remark ? `${text}. ${remark}` : text
+  const save: Failure = { state: 'failed', reason, isOutdated, needsRoot }
   change(watchId, { save })
   notices.add(watchId)
   const title = `Your save of ${nameOf(remotePath)} is not on the server`
@@ -383,7 +354,6 @@ export function handOverCopies(oldId: string, newId: string) {
  */
 export async function takeCopies(via: string) {
   await init()
-  // The jobs come first: of an upload that has ended by then, the watcher tells how it has left the server's file.
   const jobs = await callCommand('sftp_list_jobs', { sessionId: via })
   const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })
   for (const watcher of watchers) put({ via, ...getCopy(watcher.watchId), ...watcher })
@@ -392,7 +362,7 @@ export async function takeCopies(via: string) {
     if (uploads.has(copy.watchId)) continue
     if (job && !isFinished(job)) uploads.set(copy.watchId, sendUntilCurrent(copy.watchId, job.jobId))
     else if (job && job.status !== 'completed' && !copy.save)
-      noteUnsent(copy, { reason: job.errorMessage ?? 'The upload was cancelled.' })
+      noteUnsent(copy, job.errorMessage ?? 'The upload was cancelled.')
   }
   // On this event the back end reports the saves that were made while no page listened.
   await emitEvent('sftp://file-session-taken-over', via)
@@ -434,20 +404,9 @@ async function onChanged(saved: FileWatcherChangedPayload) {
     // The program that was started has ended, but another one has the file open too.
     const watcher = await watcherOf(saved)
     if (openUserId() !== user) return
-    if (!getCopy(watchId)) put({ programPath: '', stamp: null, ...saved, ...watcher, via: sessionId })
+    if (!getCopy(watchId)) put({ programPath: '', ...saved, ...watcher, via: sessionId })
   }
   send(watchId)
-}
-
-/** The built-in editor has written the file, and its text into the copies that have no save of their own. */
-async function onSaved(saved: { sessionId: string; remotePath: string }) {
-  for (const copy of copiesVia(saved.sessionId))
-    if (copy.remotePath === saved.remotePath && !isUnsent(copy))
-      // Without an answer the old stamp stays, and the program's next save asks before it overwrites.
-      await currentStamp(copy).then(
-        stamp => noteStamp(copy.watchId, stamp),
-        () => {},
-      )
 }
 
 /** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */
@@ -464,7 +423,7 @@ async function onStopped(watchId: string) {
   // The back end lets go only of a copy whose program was killed before its save was known to be whole.
   if (!watcher) {
     change(watchId, { hasEnded: true })
-    return noteUnsent(copy, { reason: 'The program broke off while it saved. Its text may not be whole.' })
+    return noteUnsent(copy, 'The program broke off while it saved. Its text may not be whole.')
   }
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
@@ -481,7 +440,6 @@ function init() {
   return (listening ??= Promise.all([
     listenEvent('sftp://file-watcher-changed', ({ payload }) => void onChanged(payload)),
     listenEvent('sftp://file-watcher-stopped', ({ payload }) => void onStopped(payload)),
-    listenEvent('sftp://file-saved', ({ payload }) => payload.originTabId && void onSaved(payload)),
   ]))
 }
 

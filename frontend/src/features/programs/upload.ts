@@ -1,23 +1,23 @@
 import { callCommand, listenEvent } from '@/bridge'
 import type { JobStatusPayload } from '@/bridge/commands.gen'
 
-import type { Stamp } from '../sftp/places'
 import { isFinished } from '../transfers/types'
 
 /**
  * Writes a local copy over its file on the server, without showing that in the transfer panel. Fails with the reason,
- * also when the file no longer has the stamp `replaces` as its turn comes. With the id of a job that does so already, it
- * only waits for that one.
+ * also when somebody else has changed the file, unless it `overwrites`. With the id of a job that does so already, it only
+ * waits for that one.
  */
 export async function uploadCopy(
-  place: { sessionId: string; localPath: string; remotePath: string; replaces: Stamp },
+  place: { sessionId: string; localPath: string; remotePath: string },
+  overwrites: boolean,
   underWay?: string,
 ) {
-  const jobId =
-    underWay ?? (await callCommand('sftp_enqueue_upload', { ...place, conflictPolicy: 'overwrite' }))
+  const conflictPolicy = overwrites ? 'overwrite' : null
+  const jobId = underWay ?? (await callCommand('sftp_enqueue_upload', { ...place, conflictPolicy }))
   const end = await endOf(place.sessionId, jobId)
   // The list of finished jobs was cleared just then, so nobody knows how this one went: it runs again.
-  if (!end) return uploadCopy({ ...place, replaces: null })
+  if (!end) return uploadCopy(place, overwrites)
   if (end.status !== 'completed') throw new Error(end.errorMessage ?? 'The upload was cancelled.')
 }
 

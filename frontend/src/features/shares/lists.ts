@@ -1,5 +1,5 @@
 // The owner's signed statement of whom an entry is shared with.
-import { callCommand } from '@/bridge'
+import { callCommand, sha256 } from '@/bridge'
 import type { SignedList } from '@/bridge/commands.gen'
 
 import type { Sealed } from '../records/records'
@@ -10,11 +10,6 @@ interface Recipient {
   invitationId: string
   userId: string | null
   addressHash: string | null
-}
-
-async function sha256(text: string) {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
-  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
 }
 
 /** White space is Unicode's, as in the back end: `trim` differs in U+0085 and U+FEFF. */

@@ -106,8 +106,8 @@ async function read(sessionId: string) {
  * Whether the job uploads a file that another program has saved. The panel leaves such a job out, since the list of
  * files that are open in other programs shows how the upload goes.
  */
-export const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
-  conflictPolicy === 'overwrite' && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
+export const isSaveOfProgram = ({ jobId, localPath }: TransferJob) =>
+  localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 
 function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch[], asked: number) {
   const listed = new Set([...jobs.map(job => job.jobId), ...batches.map(batch => batch.batchId)])

@@ -1,11 +1,11 @@
-#include "sftp/transfer/sha256.h"
+#include "utils/sha256.h"
 
 #include "utils/fatal.h"
 
 #include <array>
 #include <openssl/evp.h>
 
-namespace velith::sftp {
+namespace velith {
 
 // Ends the program if a digest can't be computed: two failed digests would be equal and prove nothing.
 static void require(bool done) {
@@ -27,4 +27,4 @@ std::string Sha256::finish() {
     return to_hex(digest);
 }
 
-} // namespace velith::sftp
+} // namespace velith

@@ -6,7 +6,7 @@
 
 struct evp_md_ctx_st;
 
-namespace velith::sftp {
+namespace velith {
 
 // The digest of what comes piece by piece. OpenSSL's, because it uses the processor's own instructions: every
 // byte of an upload goes through here twice.
@@ -22,4 +22,4 @@ class Sha256 {
     std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> state_;
 };
 
-} // namespace velith::sftp
+} // namespace velith
