@@ -1,7 +1,6 @@
-#include "sftp/transfer/conflict_check.h"
-
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
+#include "sftp/transfer/conflict_check.h"
 #include "sftp/transfer/copying.h"
 #include "sftp/transfer/halves.h"
 #include "utils/id.h"
@@ -19,27 +18,22 @@ constexpr int most_rename_tries = 10'000;
 template <class T>
 using Checked = Result<T, preflight::Failed>;
 
-// One end of a job.
-struct End {
-    std::string path;
-    bool is_local;
-};
+using End = Destination; // the source too
 
-// The ends of a job, and what stands at the destination itself.
-struct Ends {
-    End source;
-    End target;
-    FileStatus replaced = {};
-};
+End source_of(const TransferJob& job) {
+    const bool is_remote = job.direction == SftpTransferDirection::Download;
+    return {is_remote, is_remote ? job.remotePath : job.localPath};
+}
 
 Found status_of(JobRun& run, const End& end, Links links) {
-    auto status = end.is_local ? local_status(end.path, links) : run.remote_status(end.path, links);
+    auto status = end.is_remote ? run.remote_status(end.path, links) : local_status(end.path, links);
     run.activity.touch();
     return status;
 }
 
 // Takes the first free one of "name (1).ending", "name (2).ending", …
-preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
+preflight::Proceed generate_rename_path(JobRun& run) {
+    const auto target = destination_of(run.job);
     // A name that somebody has taken just before the file was made isn't the one to number.
     if (run.wanted_path.empty())
         run.wanted_path = target.path;
@@ -52,7 +46,7 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
     };
     for (int number = 1; number <= most_rename_tries && !run.cancel.stop_requested(); ++number) {
         const auto path = path_with(number);
-        const auto taken = status_of(run, {path, target.is_local}, Links::keep);
+        const auto taken = status_of(run, {target.is_remote, path}, Links::keep);
         if (!taken && run.claim_destination(path))
             return {taken};
     }
@@ -60,15 +54,16 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
     return {Fail(NoStatus{})};
 }
 
-JobConflictPayload question(const JobRun& run, const Ends& ends, bool has_changed) {
+JobConflictPayload question(const JobRun& run, const FileStatus& replaced, bool has_changed) {
     const auto& job = run.job;
-    const auto& [source, target, replaced] = ends;
+    const auto source = source_of(job);
+    const auto target = destination_of(job).path;
     const auto source_name =
-        source.is_local ? split_parent_and_name(source.path).name : std::string(remote_name(source.path));
+        source.is_remote ? std::string(remote_name(source.path)) : split_parent_and_name(source.path).name;
     return {
         .jobId = job.jobId,
         .source = {source_name, source.path, job.totalBytes.value_or(0), run.source.modified},
-        .target = {split_parent_and_name(target.path).name, target.path, replaced.size, replaced.modified},
+        .target = {split_parent_and_name(target).name, target, replaced.size, replaced.modified},
         .parentBatchId = job.parentBatchId,
         .hasChangedAgain = has_changed ? std::optional(true) : std::nullopt,
     };
@@ -82,7 +77,8 @@ Result<void, AppError> require_answer(const Found& found) {
 }
 
 // Whether there is something to copy.
-Checked<bool> look_at_source(JobRun& run, const End& source) {
+Checked<bool> look_at_source(JobRun& run) {
+    const auto source = source_of(run.job);
     const auto found = status_of(run, source, Links::follow);
     // The source could be a pipe, or a newer file that would be skipped and yet shown as done.
     TRY(require_answer(found));
@@ -102,15 +98,15 @@ Checked<bool> look_at_source(JobRun& run, const End& source) {
 // a complete file, or for one that is newer than the source. But people take away the end of a file too, such
 // as a key from a list of keys, and that must stay. So the half is one that this queue knows, or it ends with
 // a whole block of the disk.
-Checked<bool> is_half(JobRun& run, const Ends& ends, ConflictPolicy policy) {
+Checked<bool> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
-    const auto size = ends.replaced.size;
+    const auto size = there.size;
     const bool is_known = run.has_left_half();
     if (!is_known && (policy != ConflictPolicy::OverwriteIfNewer || size == 0 || size % block != 0 ||
                       size == run.source.size))
         return false;
-    if (ends.replaced.kind == Kind::regular && size <= run.source.size) {
-        if (size == 0 || has_half(run, {.size = size, .written_path = ends.target.path}))
+    if (there.kind == Kind::regular && size <= run.source.size) {
+        if (size == 0 || has_half(run, {.size = size, .written_path = destination_of(run.job).path}))
             return true;
         // If the connection is lost, nothing tells what is there.
         TRY(require_answer(remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)));
@@ -122,24 +118,24 @@ Checked<bool> is_half(JobRun& run, const Ends& ends, ConflictPolicy policy) {
 }
 
 // Something is at the destination, and the policy says what becomes of it.
-Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends& ends) {
-    const auto& [source, target, replaced] = ends;
+Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const FileStatus& replaced) {
+    const auto path = destination_of(run.job).path;
     if (policy == ConflictPolicy::Skip)
         return preflight::Skip{};
     if (policy == ConflictPolicy::Rename)
-        return generate_rename_path(run, target);
+        return generate_rename_path(run);
     if (replaced.kind == Kind::link)
-        return Fail(through_link(json::word_of(run.job.direction), target.path));
+        return Fail(through_link(json::word_of(run.job.direction), path));
     // Somebody can have saved the file while the question was open.
     const bool has_changed = !run.is_save && run.expected && !run.expected->may_be_of(replaced.stamp());
     if (policy == ConflictPolicy::Ask || (policy == ConflictPolicy::Overwrite && has_changed))
-        return question(run, ends, has_changed);
+        return question(run, replaced, has_changed);
     const bool is_newer =
         run.source.modified && replaced.modified && *run.source.modified > *replaced.modified;
     if (policy == ConflictPolicy::OverwriteIfNewer && !is_newer)
         return preflight::Skip{};
     if (replaced.kind == Kind::special)
-        return Fail(not_a_regular_file(target.path));
+        return Fail(not_a_regular_file(path));
     if (policy == ConflictPolicy::OverwriteIfNewer)
         run.expected = replaced.stamp();
     return preflight::Proceed{replaced};
@@ -148,26 +144,21 @@ Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const Ends
 } // namespace
 
 Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
-    const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
-    Ends ends{.source = {run.job.localPath, true}, .target = {run.job.remotePath, false}};
-    if (!is_upload)
-        std::swap(ends.source, ends.target);
-    if (!TRY(look_at_source(run, ends.source))) // the attempt to open it tells why
+    if (!TRY(look_at_source(run))) // the attempt to open it tells why
         return preflight::Proceed{Fail(NoStatus{})};
     if (run.source.kind == Kind::folder)
         return preflight::Folder{};
 
-    const auto found = status_of(run, ends.target, Links::keep);
+    const auto found = status_of(run, destination_of(run.job), Links::keep);
     if (!found) {
         if (!run.is_save) // whoever has agreed to lose the file loses nothing more
             run.expected.reset();
         return preflight::Proceed{found};
     }
-    ends.replaced = *found;
     const auto policy =
         run.job.conflictPolicy.value_or(run.is_save ? ConflictPolicy::Overwrite : ConflictPolicy::Ask);
-    const bool is_whole = policy == ConflictPolicy::Overwrite || !TRY(is_half(run, ends, policy));
-    return apply(is_whole ? policy : ConflictPolicy::Overwrite, run, ends);
+    const bool is_whole = policy == ConflictPolicy::Overwrite || !TRY(is_half(run, *found, policy));
+    return apply(is_whole ? policy : ConflictPolicy::Overwrite, run, *found);
 }
 
 } // namespace velith::sftp
