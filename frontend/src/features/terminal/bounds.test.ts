@@ -60,9 +60,9 @@ const marks = (count: number) => '\u0301'.repeat(count)
 
 test.each([
   ['a few marks stay', `e\u0301${marks(3)}x`, `e\u0301${marks(3)}x`],
-  ['many are cut', `a${marks(20_000)}b`, `a${marks(15)}b`],
-  ['many between control sequences too', `a${`\x1b[m${marks(1)}`.repeat(2000)}b`, `a${marks(15)}b`],
-  ['also on a wide letter', `字\x1b[m${marks(2000)}b`, `字${marks(15)}b`],
+  ['many are cut', `a${marks(20_000)}b`, `a${marks(7)}b`],
+  ['many between control sequences too', `a${`\x1b[m${marks(1)}`.repeat(2000)}b`, `a${marks(7)}b`],
+  ['also on a wide letter', `字\x1b[m${marks(2000)}b`, `字${marks(7)}b`],
   ['marks without a letter are dropped', `${marks(2000)}b`, 'b'],
   ['the flag of a region stays whole', '🏴󠁧󠁢󠁷󠁬󠁳󠁿x', '🏴󠁧󠁢󠁷󠁬󠁳󠁿x'],
 ])('%s', async (_, output, shown) => {

@@ -3,8 +3,11 @@ import type { Terminal } from '@xterm/xterm'
 import { coreOf, type Core, type Line, type Parameters } from './internals'
 import { turns } from './turns'
 
-/** The longest letter with its marks, in UTF-16 units: enough for every script, and for the flags of regions. */
-const longestLetter = 16
+/** The longest letter with its marks, in UTF-16 units: enough for every script. */
+const longestLetter = 8
+/** The flags of regions are spelled with these invisible letters, and are longer. */
+const firstTag = 0xe0020
+const longestFlag = 16
 const mostLinks = 2000
 const mostLinesOfLink = 16
 const longestAddress = 8192
@@ -77,7 +80,12 @@ function boundMarks(core: Core) {
   if (!boundLines.has(line)) {
     const join = line.addCodepointToCell
     line.addCodepointToCell = function (column, code, width) {
-      if (this.getString(column).length < longestLetter) join.call(this, column, code, width)
+      const letter = this.getString(column)
+      if (letter.length >= (code < firstTag ? longestLetter : longestFlag)) return
+      join.call(this, column, code, width)
+      // A text that grew piece by piece is kept as all its pieces, which take ten times the memory of a whole one. So it
+      // is made whole every few marks.
+      if (letter.length % 4 > 1) this._combined[column] = [letter, String.fromCodePoint(code)].join('')
     }
     boundLines.add(line)
   }

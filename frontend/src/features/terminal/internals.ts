@@ -50,6 +50,8 @@ export interface Line {
   isWrapped: boolean
   getWidth(column: number): number
   getString(column: number): string
+  /** The letters that have marks, by their columns. */
+  _combined: Record<number, string>
   addCodepointToCell(column: number, code: number, width: number): void
   /** Writes the cell's data into `cell`, and `extended` only where there is more than colours. */
   loadCell(column: number, cell: { extended?: { urlId: number } }): void
