@@ -163,10 +163,13 @@ bool page_crashed(Program& program, const std::string& label, bool keeps_crashin
 
 void run(int count, char** arguments, const std::function<void(shell::App, shell::Setup&)>& adjust,
          const std::function<void(shell::AppConfig&)>& configure) {
+    // Variables can only be set safely before there are other threads, so they come first.
     // Without a graphics card, Mesa draws in threads that read lists while another frees them. Now and then
-    // that ended a page's process, and with it unsaved text. A variable can only be set safely before there
-    // are other threads, so this comes first.
+    // that ended a page's process, and with it unsaved text.
     set_own_variable("LP_NUM_THREADS", "0");
+    // The more memory a computer has, the more garbage a page's scripts may leave: up to three times what
+    // they use. With this they clean up as on one with 512 MB. They can still use more than that.
+    set_own_variable("JSC_forceRAMSize", "536870912");
     give_memory_back_early();
     raise_descriptor_limit();
     tls::install_crypto_provider();
