@@ -15,6 +15,10 @@ namespace velith::sftp {
 // old file itself is written can that keep a part of each. Requests that don't need each other's answers go
 // together: a small file takes no longer than if it were written over the old one.
 //
+// No other file may take its place where the folder takes none, or where that can't get the old one's owner or
+// name. An emptied file stays too: it is often a log that a program holds open. Agents always write the file
+// itself. Whoever may not write another account's file can't replace it either.
+//
 // The calls, in this order: open(), write(), end(), closed(), finish().
 class Target {
   public:

@@ -58,7 +58,7 @@ Result<SaveWatcher::Id, IoError> SaveWatcher::add(const std::filesystem::path& c
                                       IN_CREATE | IN_MODIFY | IN_MOVED_TO | IN_CLOSE_WRITE | IN_EXCL_UNLINK);
     if (id < 0)
         return Fail(IoError::other("Failed to watch file: " + IoError::last().text));
-    state->copies[id] = {.path = copy, .report = std::move(report), .stamp = stamp_of(copy)};
+    state->copies[id] = {.path = copy, .report = std::move(report), .version = version_of(copy)};
     return id;
 }
 
@@ -129,7 +129,7 @@ Result<bool, IoError> SaveWatcher::overwrite(Id id, ByteView content,
     state = current();
     if ((copy = state->find(id))) {
         copy->own_write = OwnWrite{std::move(digest), now() + delays_.deaf};
-        copy->stamp = stamp_of(path);
+        copy->version = version_of(path);
         if (copy->is_unsent && written) // an upload that began meanwhile may have read half of the text
             note_change(*copy);
         state->waker->wake();
@@ -164,7 +164,7 @@ Guarded<SaveWatcher::State>::Lock SaveWatcher::current() {
             at = name + notice.len;
             if (notice.mask & IN_Q_OVERFLOW) {
                 for (auto& [id, copy] : state->copies)
-                    if (stamp_of(copy.path) != copy.stamp)
+                    if (version_of(copy.path) != copy.version)
                         take_notice(copy, IN_MODIFY);
             } else if (auto* copy = state->find(notice.wd);
                        copy && notice.len && copy->path.filename() == name) {
@@ -218,7 +218,7 @@ void SaveWatcher::note_change(Copy& copy) const {
 
 void SaveWatcher::report_now(Copy& copy) {
     copy.due.reset();
-    copy.stamp = stamp_of(copy.path);
+    copy.version = version_of(copy.path);
     copy.report();
 }
 
@@ -255,7 +255,7 @@ void SaveWatcher::run(const std::stop_token& stop) {
     }
 }
 
-SaveWatcher::Stamp SaveWatcher::stamp_of(const std::filesystem::path& path) {
+SaveWatcher::Version SaveWatcher::version_of(const std::filesystem::path& path) {
     struct stat status{};
     ::stat(path.c_str(), &status);
     return {static_cast<std::int64_t>(status.st_ino), status.st_size, status.st_mtim.tv_sec,

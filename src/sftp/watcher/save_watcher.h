@@ -66,7 +66,7 @@ class SaveWatcher {
     using Time = std::chrono::steady_clock::time_point;
     // Inode, size and the time of the last write. They tell whether a file has changed when inotify has lost
     // notices.
-    using Stamp = std::array<std::int64_t, 4>;
+    using Version = std::array<std::int64_t, 4>;
 
     struct OwnWrite {
         std::optional<std::string> digest; // of what velith wrote, once the copy is written
@@ -76,7 +76,7 @@ class SaveWatcher {
     struct Copy {
         std::filesystem::path path;
         std::function<void()> report;
-        Stamp stamp{};
+        Version version{};
         std::vector<pid_t> programs; // those that velith has started on it and that still run
         bool is_open = false;
         bool is_unsent = false;
@@ -102,7 +102,7 @@ class SaveWatcher {
     void note_change(Copy& copy) const;
     static void report_now(Copy& copy);
     void run(const std::stop_token& stop);
-    static Stamp stamp_of(const std::filesystem::path& path);
+    static Version version_of(const std::filesystem::path& path);
 
     const SaveDelays delays_;
     Guarded<State> state_{Rank::file_watchers};
