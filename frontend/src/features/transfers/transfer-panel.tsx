@@ -154,7 +154,7 @@ function Panel({
             <Button
               variant="ghost"
               disabled={!canClear}
-              className={classes(smallButton, 'ml-auto [word-spacing:inherit]')}
+              className={classes(smallButton, 'ml-auto')}
               onClick={() => void clearFinished()}
             >
               {failed > 0 ? `Clear, ${formatCount(failed)} failed` : 'Clear'}
