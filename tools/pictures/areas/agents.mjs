@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { connectAgent, letAgentsIn, shareHost } from '../../../tests/window/agent-client.mjs'
 import { until } from '../../../tests/window/driver.mjs'
 import { dialogIsGone } from '../../../tests/window/lists.mjs'
-import { connect, openSettings, press, storeHost } from '../../../tests/window/person.mjs'
+import { hasPrompt, openSettings, pick, press, storeHost } from '../../../tests/window/person.mjs'
 import { startServer } from '../../../tests/window/server.mjs'
 import { inWindow, large, small, take } from '../camera.mjs'
 
@@ -28,7 +28,8 @@ await inWindow(async window => {
 
   await window.openVault()
   const folderId = await window.storeRecord('cache_encrypted_folder', { name: 'Production' })
-  const hostId = await storeHost(window, server, 'web1', { os: { id: 'linux' } })
+  const login = { authType: 'password', password: 'secret', sshKeyId: undefined }
+  const hostId = await storeHost(window, server, 'web1', { os: { id: 'linux' }, ...login })
   await window.reload()
   await openSection()
   await window.sees('Agents have done nothing yet')
@@ -53,8 +54,8 @@ await inWindow(async window => {
   await all('share-folder')
   await window.click('button', 'Save')
   await dialogIsGone(window)
-  const login = { host: 'db.example.org', port: 22, username: 'anna', authType: 'none' }
-  await window.storeRecord('cache_encrypted_host', { name: 'db1', ...login }, { folderId })
+  const elsewhere = { host: 'db.example.org', port: 22, username: 'anna', authType: 'none' }
+  await window.storeRecord('cache_encrypted_host', { name: 'db1', ...elsewhere }, { folderId })
   await window.reload()
   await window.sees('Production')
   press('Down', 'Home', 'Return')
@@ -64,7 +65,9 @@ await inWindow(async window => {
   await both('share-server')
   await close()
 
-  await connect(window, 'web1')
+  await pick(window, 'web1')
+  await window.click('button', 'Trust and connect') // agents get files as root only where the host key is confirmed
+  await hasPrompt(window, 'web1')
   await shareHost(window, hostId)
   await use('run_command', { server: hostId, command: 'true' })
   const command = { server: hostId, command: 'test -d /var/www' }

@@ -112,6 +112,8 @@ await inWindow(async window => {
   await window.click('button', 'Open')
   await both('import-busy')
   await open()
+  await window.sees('Nothing is missing')
+  await window.click('switch', 'Also copies of the 45 entries that you still have')
   await window.sees('They come in as new entries')
   await both('import-preview', ['dark', 'light'])
   await window.click('button', 'Cancel')
