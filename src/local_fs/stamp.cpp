@@ -19,8 +19,10 @@ bool Stamp::is_of(const Stamp& file, const std::function<std::optional<std::stri
         return looks_untouched;
     if (file.size != size && file.size != 0) // the system names no size for what it makes up in /proc
         return false;
+    // Without root, root's own file can't be read again. It can't be written either, and that tells the
+    // reason.
     const auto now = read();
-    return now ? *now == *digest : looks_untouched;
+    return now ? *now == *digest : looks_untouched || !modified;
 }
 
 } // namespace velith::local_fs

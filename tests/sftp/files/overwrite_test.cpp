@@ -152,6 +152,15 @@ TEST_F(Saving, LosesNoTextButTheOneThatItsWriterKnows) {
     }
 }
 
+TEST_F(Saving, WhatOnlyRootMayReadIsNotTakenForChanged) {
+    ::chmod(put("file", "old").c_str(), 0600);
+    fs::permissions(folder.path(), fs::perms(0755));
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    const auto known = json::to_text(Stamp::of(as_bytes("old")));
+    EXPECT_EQ(call("sftp_write_file", path("file"), R"("content":"new","replaces":)" + known),
+              failed + "Failed to create temp file: Permission denied");
+}
+
 TEST_F(Saving, TakesTheLongestNames) {
     std::string name = "x";
     while (name.size() < 255)
