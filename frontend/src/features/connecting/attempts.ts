@@ -10,19 +10,19 @@ import type { Host } from '../hosts/types'
 import { ask as askPerson, dropPromptsOf, type Question as Prompted } from '../prompts/store'
 import { recordEntryUse, useVault } from '../records/vault-store'
 import { agentOfConnection } from '../session/agent-tabs'
-import { loginsTo, type Login, type Question } from './logins'
+import { loginsTo, type Question } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
 
-/** What every command takes that connects to a host, and the first host on the way for which there is no login. */
+/** What every command takes that connects to a host, with what `loginsTo` tells besides. */
 export async function connectInput(host: Host, connectionId: string, isForAgent = false) {
-  const { lacking, logins } = await loginsTo(host, isForAgent)
+  const { logins, ...found } = await loginsTo(host, isForAgent)
   const hardwareKeyTeamIds = teamIdsWhere(policy => policy?.hardwareKeysOnly ?? true)
-  return { lacking, input: { hostEntryId: host.id, connectionId, ...logins, hardwareKeyTeamIds } }
+  return { ...found, input: { hostEntryId: host.id, connectionId, ...logins, hardwareKeyTeamIds } }
 }
 
-export type ConnectInput = Awaited<ReturnType<typeof connectInput>>['input']
+export type Found = Awaited<ReturnType<typeof connectInput>>
 
 /** What the person is to know of a host that took the password of a login and not its key. */
 function passwordText({ hostName, keyId, fault }: PasswordServed) {
@@ -125,16 +125,12 @@ export function hostOfFailure(target: Host, failure: string): Host {
 }
 
 /** The question with what to sign in, after a failure that a login can mend. */
-export function questionAfter(
-  target: Host,
-  failure: string,
-  login: Login | undefined,
-  tried: ConnectInput | undefined,
-): Question | undefined {
+export function questionAfter(target: Host, failure: string, tried: Found | undefined): Question | undefined {
   const host = hostOfFailure(target, failure)
-  if (lacksLogin(failure)) return { host, target, login }
+  if (lacksLogin(failure)) return { host, target }
   if (!wasRefused(failure)) return undefined
-  const identityId =
-    host.id === target.id ? tried?.overrideIdentityId : tried?.jumpOverrideIdentityIds[host.id]
-  return { host, target, login, refusal: { identityId, acceptedKey: hasAcceptedKey(failure) } }
+  const { overrideIdentityId, jumpOverrideIdentityIds } = tried?.input ?? {}
+  const identityId = host.id === target.id ? overrideIdentityId : jumpOverrideIdentityIds?.[host.id]
+  const login = tried?.typed.find(login => login.host.id === host.id)
+  return { host, target, refusal: { identityId, login, acceptedKey: hasAcceptedKey(failure) } }
 }

@@ -12,23 +12,15 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { fileSessionOf } from '../session/tab-actions'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
-import { attend, cancelAttempt, connectInput, questionAfter, recordUse, type ConnectInput } from './attempts'
-import {
-  askForLogin,
-  forgetLogin,
-  loadLogin,
-  loginToRetry,
-  saveLogins,
-  useLogins,
-  type Login,
-} from './logins'
+import { attend, cancelAttempt, connectInput, questionAfter, recordUse, type Found } from './attempts'
+import { askForLogin, dropQuestion, keepLogin, saveLogin, useLogins, type Login } from './logins'
 
 const ignore = () => {}
 
 export interface Attempt {
   tabId: string
   host: Host
-  input: ConnectInput & { destination: Address[] }
+  input: Found['input'] & { destination: Address[] }
   /** False once the tab was closed, or tried again. */
   isWanted: () => boolean
 }
@@ -75,7 +67,7 @@ export function connectorOf(kind: SessionKind) {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
       if (!host) throw new Error('The host of this tab is no longer in the vault')
       agentTabs.delete(tab.id) // the person's from now on, also if this attempt fails
-      await connectTab(kind, tab.id, host, await loginToRetry(tab.id))
+      await connectTab(kind, tab.id, host)
     },
 
     /**
@@ -135,26 +127,22 @@ async function connectTab(
   const connectionId = crypto.randomUUID()
   connections.setConnectionId(tabId, connectionId)
   const isWanted = () => connections.getConnectionId(tabId) === connectionId
-  let input: Attempt['input'] | undefined
+  let found: Found | undefined
   try {
     await holdKeys(updateTab(tabId, connecting(tab, host)))
     // The update waits for what is unsaved in a lost file session, and only a new one can save it.
     if (!fileSessionOf(tab))
       ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
-    if (login) await loadLogin(tabId, login)
-    const found = await connectInput(host, connectionId, agentOpening(tabId) !== undefined)
+    if (login) await keepLogin(login)
+    found = await connectInput(host, connectionId, agentOpening(tabId) !== undefined)
     if (!isWanted()) return
-    if (found.lacking)
-      return await askForLogin(tabId, { host: found.lacking, target: host, login }, destination)
-    input = { ...found.input, destination }
-    await openSession(kind, { tabId, host, input, isWanted })
-    if (!isWanted()) return
-    forgetLogin(tabId)
-    saveLogins(login)
+    if (found.lacking) return await askForLogin(tabId, { host: found.lacking, target: host }, destination)
+    await openSession(kind, { tabId, host, input: { ...found.input, destination }, isWanted })
+    if (isWanted()) found.typed.forEach(saveLogin)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    const question = questionAfter(host, text, login, input)
+    const question = questionAfter(host, text, found)
     if (question) return askForLogin(tabId, question, destination)
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
@@ -216,6 +204,6 @@ function giveUp(tabId: string) {
   const connections = useConnectionStore.getState()
   const connectionId = connections.getConnectionId(tabId)
   connections.clearTab(tabId)
-  forgetLogin(tabId)
+  dropQuestion(tabId)
   if (connectionId) cancelAttempt(connectionId)
 }

@@ -7,23 +7,13 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import {
-  askForLogin,
-  keepLogin,
-  loadLogin,
-  loginsTo,
-  loginToRetry,
-  questionFor,
-  saveLogins,
-  useLogins,
-} from './logins'
+import { keepLogin, loginsTo, questionFor, saveLogin } from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const typedFor = (host: Host) => ({
   host,
   isForAgents: false,
   target: host,
-  others: [],
   username: 'ada',
   password: 'mistyped',
   keep: false,
@@ -35,6 +25,7 @@ const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]
 const identityFor = async (host: Host, isForAgent = false) =>
   (await loginsTo(host, isForAgent)).logins.overrideIdentityId
 const lackingTo = async (target: Host) => (await loginsTo(target, false)).lacking
+const typedTo = async (target: Host, isForAgent = false) => (await loginsTo(target, isForAgent)).typed
 
 /** What the back end keeps. */
 let kept: TypedLogin[]
@@ -97,7 +88,7 @@ test('a key that the host accepts goes along with the password that it wants as 
   await keepLogin(login)
   expect(kept).toMatchObject([{ password: 'mistyped', sshKeyId: 'key' }])
   expect(
-    await questionFor({ ...about(guarded), login, refusal: { ...refusal, identityId: 'typed 0' } }),
+    await questionFor({ ...about(guarded), refusal: { ...refusal, identityId: 'typed 0', login } }),
   ).toMatchObject({ wasRefused: true, acceptedKey: key })
   expect(kept).toEqual([])
 })
@@ -126,7 +117,7 @@ test("a password of one's own is remembered for oneself when its host was moved 
   useVault.setState({ entries: new Map([[mine.entryId, mine]]) })
   const own = { ...host, authType: 'password', passwordLength: 6 } as Host
   put(own) // this window hasn't heard of the move yet
-  saveLogins({ ...typedFor(own), identityId: 'mine', keep: true, storedIn: 'host' })
+  saveLogin({ ...typedFor(own), identityId: 'mine', keep: true, storedIn: 'host' })
   await vi.waitFor(() =>
     expect(JSON.stringify(calls)).toContain('INSERT INTO cache_user_host_auth_overrides'),
   )
@@ -142,11 +133,11 @@ test('what was typed makes way for what was stored of it, so that an edit of tha
   const login = { ...typedFor(host), identityId: 'mine', keep: true }
   await keepLogin(login)
   expect(await identityFor(host)).toBe('mine')
-  saveLogins(login)
+  saveLogin(login)
   await vi.waitFor(async () => expect(await identityFor(host)).toBeUndefined()) // the fake one stores nothing
 })
 
-test('a jump host is asked for like the target, and both logins stay together until they have worked', async () => {
+test('a jump host is asked for like the target, and both logins wait until they have worked', async () => {
   const target = { ...host, id: 'db', name: 'db', authType: 'password', jumpHostIds: ['web'] } as Host
   useHosts.setState({ hosts: new Map([host, target].map(host => [host.id, host])) })
   expect(await lackingTo(target)).toBe(host)
@@ -154,11 +145,12 @@ test('a jump host is asked for like the target, and both logins stay together un
   await keepLogin(jumpLogin)
   expect(await lackingTo(target)).toBe(target)
 
-  const ofTarget = await questionFor({ host: target, target, login: jumpLogin })
-  expect(ofTarget).toMatchObject({ host: target, others: [jumpLogin], wasRefused: false })
-  const login = { ...typedFor(target), others: ofTarget.others }
-  const again = { host, target, login, refusal: { identityId: 'once:web' } }
-  expect(await questionFor(again)).toMatchObject({ others: [login], wasRefused: true })
+  const login = typedFor(target)
+  await keepLogin(login)
+  expect(await typedTo(target)).toEqual([jumpLogin, login])
+  const refusal = { identityId: 'typed 0', login: jumpLogin }
+  expect(await questionFor({ host, target, refusal })).toMatchObject({ wasRefused: true })
+  expect(await typedTo(target)).toEqual([login])
 })
 
 test("agents get what was typed for them, and of the person's own only a login of the usual user", async () => {
@@ -177,18 +169,14 @@ test("agents get what was typed for them, and of the person's own only a login o
   expect(await identityFor(host)).toBeUndefined()
 })
 
-test('a login that is to be stored is tried again, but not once somebody has had it forgotten', async () => {
-  const login = { ...typedFor(host), keep: true }
-  await loadLogin('tab', login)
-  expect(await loginToRetry('tab')).toEqual(login)
-  kept = []
-  expect(await loginToRetry('tab')).toBeUndefined()
-})
-
-test('a locked vault leaves nothing in the page that was typed for a host', async () => {
-  const gate = { ...host, id: 'gate', name: 'gate' }
-  await askForLogin('tab', { host, target: host, login: { ...typedFor(gate), target: host } })
-  expect(JSON.stringify(useLogins.getState())).toContain('mistyped')
+test('only a login that a connection has tried is stored, and none that was forgotten or left by a locked vault', async () => {
+  const login = { ...typedFor(host), isForAgents: true, keep: true }
+  await keepLogin(login)
+  expect(await typedTo(host, true)).toEqual([login])
+  expect(await typedTo(host)).toEqual([]) // the person signs in with another
+  const [row] = kept.splice(0)
+  expect(await typedTo(host, true)).toEqual([])
+  kept = [row!]
   useAccount.setState({ account: null as never })
-  expect(JSON.stringify(useLogins.getState())).not.toContain('mistyped')
+  expect(await typedTo(host, true)).toEqual([])
 })

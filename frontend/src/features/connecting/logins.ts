@@ -17,8 +17,6 @@ import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } f
 export interface Asked {
   /** Where the connection leads: the host itself, or one behind it. */
   target: Host
-  /** What was typed for other hosts on the way there. */
-  others: Login[]
   /**
    * The host as it was when the question was asked. If its address or login changes before the answer, the answer is
    * refused.
@@ -41,7 +39,7 @@ export interface Asked {
   keep: boolean
 }
 
-export interface Login extends Pick<Asked, 'host' | 'isForAgents' | 'target' | 'others' | 'storedIn'> {
+export interface Login extends Pick<Asked, 'host' | 'isForAgents' | 'target' | 'storedIn'> {
   identityId?: string
   username: string
   password: string
@@ -55,11 +53,11 @@ export interface Login extends Pick<Asked, 'host' | 'isForAgents' | 'target' | '
 export interface Question {
   host: Host
   target: Host
-  /** What somebody has typed or chosen for this attempt. */
-  login?: Login | undefined
   refusal?: {
     /** The identity that stood in for the host's own login. */
     identityId: string | undefined
+    /** What somebody had typed or chosen for it. */
+    login?: Login | undefined
     /** Its key was right, and a password is wanted as well. */
     acceptedKey?: boolean
   }
@@ -73,14 +71,11 @@ interface AskedInTab extends Asked {
 /** The tabs that wait for somebody to say with what to sign in, by their ids. */
 export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>(() => ({ asked: {} }))
 
-export async function questionFor(
-  { host, target, login, refusal }: Question,
-  isForAgent = false,
-): Promise<Asked> {
+export async function questionFor({ host, target, refusal }: Question, isForAgent = false): Promise<Asked> {
   const refusedId = refusal?.identityId
+  const typed = refusal?.login
   if (refusedId) await callCommand('vm_forget_login', { hostId: host.id, identityId: refusedId })
-  const logins = allTyped(login)
-  const typed = logins.find(login => login.host.id === host.id)
+  if (typed) untried.delete(host.id)
   const identity = await usualIdentity(host)
   const key = refusal && (typed?.key ?? keyOf(host, refusedId))
   const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
@@ -88,7 +83,6 @@ export async function questionFor(
     host,
     isForAgents: isForAgent && host.id === target.id,
     target,
-    others: logins.filter(login => login !== typed),
     username: typed?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined && !(refusal.acceptedKey && !typed),
     refusedKey: refusal?.acceptedKey ? undefined : key?.label,
@@ -98,30 +92,11 @@ export async function questionFor(
   }
 }
 
-/** The logins that were typed for all hosts of one attempt. */
-const allTyped = (login: Login | undefined) => (login ? [login, ...login.others] : [])
-
 /**
- * The typed logins that are to be kept and haven't worked yet, by the ids of their tabs. An attempt can be cancelled or
- * fail before the host has judged its login, and the next one goes on with it.
+ * What somebody has typed or chosen in this window, by the ids of the hosts, until its host has judged it. An attempt can
+ * be cancelled or fail before that, and the next one goes on with it.
  */
 const untried = new Map<string, Login>()
-
-/** What was typed for the tab's last attempt, unless it serves no more: then the person is asked again. */
-export async function loginToRetry(tabId: string): Promise<Login | undefined> {
-  const login = untried.get(tabId)
-  const kept = login ? await callCommand('vm_list_logins') : []
-  return allTyped(login).every(({ host }) => kept.some(({ hostId }) => hostId === host.id))
-    ? login
-    : undefined
-}
-
-/** Has the login serve the next attempt of the tab. */
-export async function loadLogin(tabId: string, login: Login): Promise<void> {
-  await keepLogin(login)
-  const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
-  if (first) untried.set(tabId, { ...first, others })
-}
 
 export async function askForLogin(
   tabId: string,
@@ -132,11 +107,8 @@ export async function askForLogin(
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
 
-/** Forgets the tab's question, and what was typed for it. */
-export function forgetLogin(tabId: string) {
-  untried.delete(tabId)
+export const dropQuestion = (tabId: string) =>
   useLogins.setState(({ asked: { [tabId]: _, ...asked } }) => ({ asked }))
-}
 
 const ownIdentity = (host: Host) =>
   host.authType === 'identity' ? usableEntry(host, host.identityId)?.entryId : undefined
@@ -169,22 +141,26 @@ async function chosenIdentity(host: Host, typed: TypedLogin[], isForAgent: boole
 /**
  * The identities that sign in on the way to a host in place of what the records say, and the first host there for which
  * there is no login: neither stored, nor remembered, nor typed. The digests show the back end for which state of the
- * records the identities were chosen.
+ * records the identities were chosen. `typed` are those that were typed or chosen in this window and are yet to be tried.
  */
 export async function loginsTo(target: Host, isForAgent: boolean) {
   const { hosts } = useHosts.getState()
-  const typed = await callCommand('vm_list_logins')
+  const kept = await callCommand('vm_list_logins')
   const route = routeOf(target, hosts).flatMap(id => hosts.get(id) ?? [])
   const chosen = new Map<Host, string>()
   for (const host of route) {
-    const identityId = await chosenIdentity(host, typed, isForAgent && host.id === target.id)
+    const identityId = await chosenIdentity(host, kept, isForAgent && host.id === target.id)
     if (identityId) chosen.set(host, identityId)
   }
-  const { [target.id]: overrideIdentityId, ...jumpOverrideIdentityIds } = Object.fromEntries(
-    Array.from(chosen, ([{ id }, identityId]) => [id, identityId]),
-  )
+  const identityIds = Object.fromEntries(Array.from(chosen, ([{ id }, identityId]) => [id, identityId]))
+  const { [target.id]: overrideIdentityId, ...jumpOverrideIdentityIds } = identityIds
+  const typed = kept.flatMap(({ hostId, isForAgents, identityId }) => {
+    const login = identityId === identityIds[hostId] ? untried.get(hostId) : undefined
+    return login?.isForAgents === isForAgents ? login : []
+  })
   return {
     lacking: route.find(host => needsLogin(host) && !chosen.has(host)),
+    typed,
     logins: {
       overrideIdentityId,
       jumpOverrideIdentityIds,
@@ -210,16 +186,13 @@ export async function keepLogin(login: Login): Promise<void> {
   await callCommand('vm_keep_login', {
     input: { hostId: host.id, isForAgents, loginDigest: host.loginDigest, username, ...typed },
   })
+  untried.set(host.id, login)
 }
 
-/**
- * Stores the logins that are to be kept. Called only once they have worked: what is stored is never replaced by a
- * guess.
- */
-export const saveLogins = (login: Login | undefined) => allTyped(login).forEach(saveLogin)
-
-function saveLogin(login: Login) {
+/** Stores a login that is to be kept. Called only once it has worked: what is stored is never replaced by a guess. */
+export function saveLogin(login: Login) {
   const { host, isForAgents, identityId, username, password, key, keep, storedIn } = login
+  untried.delete(host.id)
   if (!keep) return
   const remember = async () => rememberLogin(host, identityId ?? (await storeTyped(login)))
   const save = async () => {
@@ -262,7 +235,5 @@ async function storeTyped({ host, username, password, key }: Login): Promise<str
 }
 
 useAccount.subscribe((now, before) => {
-  if (now.account?.userId === before.account?.userId) return
-  untried.clear()
-  useLogins.setState({ asked: {} }) // a question can hold what was typed for hosts before it
+  if (now.account?.userId !== before.account?.userId) untried.clear()
 })

@@ -13,12 +13,12 @@ import {
   connectInput,
   questionAfter,
   recordUse,
-  type ConnectInput,
+  type Found,
 } from '../connecting/attempts'
 import {
   keepLogin,
   questionFor,
-  saveLogins,
+  saveLogin,
   type Asked,
   type Login,
   type Question,
@@ -228,19 +228,18 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
   const otherFailures = () => memberOf(useTunnels.getState().used, host.id)?.failed.filter(isOther) ?? []
   noteOutcome(host.id, { failed: otherFailures() })
   attempts.set(connectionId, host.id)
-  let chosen: ConnectInput | undefined
+  let found: Found | undefined
   try {
     if (login) await keepLogin(login)
     const isOpen = useTunnels
       .getState()
       .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
-    const found = await connectInput(host, connectionId)
+    found = await connectInput(host, connectionId)
     if (found.lacking && !isOpen) {
-      await askForLogin({ host: found.lacking, target: host, login })
+      await askForLogin({ host: found.lacking, target: host })
       return false
     }
-    chosen = found.input
-    const input = { ...chosen, ...request }
+    const input = { ...found.input, ...request }
     // The list in the answer can be older than that of the last event, so it isn't used.
     const { failed, opened } = await attend(
       host,
@@ -252,18 +251,16 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
     for (const { localPort, message } of failed)
       toast.error(`Could not forward port ${localPort}`, { description: message })
-    if (opened) recordUse(host, chosen.overrideIdentityId)
-    if (opened) saveLogins(login)
+    if (opened) recordUse(host, input.overrideIdentityId)
+    if (opened) found.typed.forEach(saveLogin)
     return true
   } catch (failure) {
     const error = errorText(failure)
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     if (wouldMoveForwards(error))
-      return (
-        (await agreesToMove(host, request.destination)) && start(host, { ...request, mayMove: true }, login)
-      )
+      return (await agreesToMove(host, request.destination)) && start(host, { ...request, mayMove: true })
     noteOutcome(host.id, { error, failed: [] })
-    const question = questionAfter(host, error, login, chosen)
+    const question = questionAfter(host, error, found)
     if (question) await askForLogin(question)
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false
