@@ -1,13 +1,14 @@
 import { callCommand, listenEvent } from '@/bridge'
 import type { HostKeyQuestion, HostKeyTrusted, JumpProgress, PasswordServed } from '@/bridge/commands.gen'
 import { failedJumpHost, hasAcceptedKey, lacksLogin, wasRefused } from '@/bridge/failure-texts'
+import { reportFailure } from '@/ui/notices'
 
 import { currentUserId } from '../account/store'
 import { upsertFingerprint } from '../fingerprints/store'
 import { routeOf } from '../hosts/route'
 import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { ask as askPerson, dropPromptsOf, type Question as Prompted } from '../prompts/store'
+import { ask as askPerson, dropPromptsOf, type Answer, type Question as Prompted } from '../prompts/store'
 import { recordEntryUse, useVault } from '../records/vault-store'
 import { agentOfConnection } from '../session/agent-tabs'
 import { loginsTo, type Question } from './logins'
@@ -32,6 +33,32 @@ function passwordText({ hostName, keyId, fault }: PasswordServed) {
     : `The ${key} could not be opened, so ${hostName} took the password.`
 }
 
+/** Puts the questions of a connection to the person. It signs in to the host with that name now. */
+function listenToQuestions(connectionId: string, hostName: () => string) {
+  const ask = <Given extends Answer>(question: Prompted, tell: (answer: Given) => unknown) =>
+    void askPerson<Given>(connectionId, question, agentOfConnection(connectionId))
+      .then(answer => answer !== undefined && tell(answer))
+      .catch(reportFailure('Could not answer'))
+  const askAboutKey = ({ payload: key }: { payload: HostKeyQuestion }) =>
+    ask({ about: 'hostKey', key }, (accept: boolean) =>
+      callCommand('ssh_confirm_fingerprint', { connectionId, accept, hostId: key.hostId }),
+    )
+  return [
+    listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
+    listenEvent(`ssh-fingerprint-mismatch-${connectionId}`, askAboutKey),
+    listenEvent('fido2-pin-required', ({ payload: { sessionId, promptId, ...pin } }) => {
+      if (sessionId === connectionId)
+        ask({ about: 'pin', hostName: hostName(), pin }, (pin: string | false) =>
+          callCommand('fido2_answer_pin_prompt', { sessionId, promptId, pin: pin || null }),
+        )
+    }),
+    listenEvent('fido2-touch-required', ({ payload: touch }) => {
+      if (touch.sessionId === connectionId)
+        ask({ about: 'touch', hostName: hostName(), touch }, () => cancelAttempt(connectionId))
+    }),
+  ]
+}
+
 /** Runs a command that connects, and meanwhile puts its questions to the person. */
 export async function attend<T>(
   host: Host,
@@ -40,8 +67,6 @@ export async function attend<T>(
   tell: { step?: (step: JumpProgress) => void; passwordServed?: (text: string) => void },
 ): Promise<T> {
   let hostName = host.name
-  const ask = (question: Prompted) => askPerson(connectionId, question, agentOfConnection(connectionId))
-  const askAboutKey = ({ payload: key }: { payload: HostKeyQuestion }) => ask({ about: 'hostKey', key })
   const listeners = [
     listenEvent('ssh-jump-progress', ({ payload: step }) => {
       if (step.connectionId !== connectionId) return
@@ -52,14 +77,7 @@ export async function attend<T>(
     listenEvent('ssh-password-served', ({ payload }) => {
       if (payload.connectionId === connectionId) tell.passwordServed?.(passwordText(payload))
     }),
-    listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
-    listenEvent(`ssh-fingerprint-mismatch-${connectionId}`, askAboutKey),
-    listenEvent('fido2-pin-required', ({ payload: pin }) => {
-      if (pin.sessionId === connectionId) ask({ about: 'pin', hostName, pin })
-    }),
-    listenEvent('fido2-touch-required', ({ payload: touch }) => {
-      if (touch.sessionId === connectionId) ask({ about: 'touch', hostName, touch })
-    }),
+    ...listenToQuestions(connectionId, () => hostName),
     ...routeOf(host, useHosts.getState().hosts).flatMap(id => [
       listenEvent(`ssh-fingerprint-saved-${id}`, ({ payload }) => void storeTrustedKey(payload)),
       listenEvent(`ssh-fingerprint-updated-${id}`, ({ payload }) => void storeTrustedKey(payload)),

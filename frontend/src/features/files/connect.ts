@@ -8,7 +8,7 @@ import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { followSession as editorsFollow, getFile } from '../editor/store'
 import type { Host } from '../hosts/types'
 import { copiesVia, handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
-import { askToGoOn } from '../prompts/store'
+import { ask } from '../prompts/store'
 import { focusPane } from '../session/focus'
 import { useSessionStore } from '../session/store'
 import { activateTab, fileSessionOf, isClosing } from '../session/tab-actions'
@@ -77,7 +77,8 @@ async function openSession({ tabId, host, input }: Attempt): Promise<SftpSession
     input: { ...input, ...(continues && { continues }) },
   })
   const work = continues && info.isOtherMachine ? openWork(continues) : []
-  if (work.length === 0 || (await askToGoOn(input.connectionId, host.name, work))) return info
+  const question = { about: 'otherMachine', hostName: host.name, work } as const
+  if (work.length === 0 || (await ask(input.connectionId, question))) return info
   closeSession(info.sessionId)
   throw new Error('Connection cancelled')
 }

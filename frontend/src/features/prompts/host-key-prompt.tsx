@@ -1,30 +1,17 @@
 import { ShieldAlert, ShieldCheck, ShieldQuestion } from 'lucide-react'
 
-import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
-import { reportFailure } from '@/ui/notices'
 
 import { addressText } from '../hosts/address'
 import { useHosts } from '../hosts/store'
 import { useVault } from '../records/vault-store'
 import { AskingAgent } from './asking-agent'
 import { PromptDialog } from './prompt-dialog'
-import { dropPrompt, type Prompt } from './store'
+import { answer, type Prompt } from './store'
 
 export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' } }) {
-  const {
-    connectionId,
-    hostId,
-    kind,
-    hostName,
-    hostname,
-    port,
-    hop,
-    keyType,
-    fingerprint,
-    expected,
-    identityId,
-  } = prompt.key
+  const { hostId, kind, hostName, hostname, port, hop, keyType, fingerprint, expected, identityId } =
+    prompt.key
   const identity = useVault(({ entries }) => (identityId ? entries.get(identityId)?.label : undefined))
   // A teammate can have written the key of another server into a team's record.
   const isOwn = useHosts(({ hosts }) => !hosts.get(hostId)?.teamId)
@@ -37,12 +24,6 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       </>
     ),
     changed: 'The key of this server has changed',
-  }
-  const answer = (accept: boolean) => {
-    if (!dropPrompt(prompt)) return
-    callCommand('ssh_confirm_fingerprint', { connectionId, accept, hostId }).catch(
-      reportFailure('Could not answer'),
-    )
   }
   return (
     <PromptDialog
@@ -57,9 +38,9 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
         </span>
       }
       note={<AskingAgent prompt={prompt} />}
-      onCancel={() => answer(false)}
+      onCancel={() => answer(prompt, false)}
       accept={
-        <Button variant={isChanged ? 'destructive' : 'primary'} onClick={() => answer(true)}>
+        <Button variant={isChanged ? 'destructive' : 'primary'} onClick={() => answer(prompt, true)}>
           {isChanged ? 'Trust the new key' : 'Trust and connect'}
         </Button>
       }

@@ -2,10 +2,10 @@ import { Button } from '@/ui/button'
 import { listed } from '@/ui/words'
 
 import { PromptDialog } from './prompt-dialog'
-import { dropPrompt, type Prompt } from './store'
+import { answer, type Prompt } from './store'
 
 export function OtherMachinePrompt({ prompt }: { prompt: Prompt & { about: 'otherMachine' } }) {
-  const { hostName, work, goOn } = prompt
+  const { hostName, work } = prompt
   return (
     <PromptDialog
       title={
@@ -15,15 +15,9 @@ export function OtherMachinePrompt({ prompt }: { prompt: Prompt & { about: 'othe
       }
       description={`Go on there with ${listed(work)}?`}
       cancelLabel="Not now"
-      onCancel={() => dropPrompt(prompt)}
+      onCancel={() => answer(prompt, false)}
       accept={
-        <Button
-          variant="primary"
-          onClick={() => {
-            goOn()
-            dropPrompt(prompt)
-          }}
-        >
+        <Button variant="primary" onClick={() => answer(prompt, true)}>
           Go on
         </Button>
       }

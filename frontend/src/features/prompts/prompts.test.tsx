@@ -15,7 +15,7 @@ afterEach(() => void vi.useRealTimers())
 const keyOf = (connectionId: string) => {
   const about = { hostId: 'h', hostName: connectionId, hostname: connectionId, port: 22, keyType: 'ed25519' }
   const key = { connectionId, kind: 'firstUse', fingerprint: 'SHA256:x', ...about }
-  ask(connectionId, { about: 'hostKey', key } as Parameters<typeof ask>[1])
+  void ask(connectionId, { about: 'hostKey', key } as Parameters<typeof ask>[1])
 }
 const open = () => usePrompts.getState().prompts.map(({ connectionId }) => connectionId)
 const pass = (time: number) => act(() => void vi.advanceTimersByTime(time))

@@ -1,36 +1,28 @@
 import { Usb } from 'lucide-react'
 import { useRef, useState } from 'react'
 
-import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Field, PasswordInput } from '@/ui/field'
-import { reportFailure } from '@/ui/notices'
 
 import { pinFault, triesLeft } from '../vault/pin'
 import { AskingAgent } from './asking-agent'
 import { PromptDialog } from './prompt-dialog'
-import { dropPrompt, type Prompt } from './store'
+import { answer, type Prompt } from './store'
 
 export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
-  const { sessionId, promptId, deviceName, retries } = prompt.pin
+  const { deviceName, retries } = prompt.pin
   const [pin, setPin] = useState('')
   const [fault, setFault] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const answer = (pin: string | null) => {
-    if (!dropPrompt(prompt)) return
-    callCommand('fido2_answer_pin_prompt', { sessionId, promptId, pin }).catch(
-      reportFailure('Could not answer'),
-    )
-  }
   return (
     <PromptDialog
       title="Enter the PIN of your security key"
       description={<Purpose deviceName={deviceName} hostName={prompt.hostName} />}
       note={<AskingAgent prompt={prompt} />}
       field={field}
-      onCancel={() => answer(null)}
+      onCancel={() => answer(prompt, false)}
       // A PIN that can't be right is refused here: the prompt would be gone by the time that the back end refuses it.
-      onSubmit={() => (pinFault(pin) ? setFault(pinFault(pin)) : answer(pin))}
+      onSubmit={() => (pinFault(pin) ? setFault(pinFault(pin)) : answer(prompt, pin))}
       accept={
         <Button type="submit" variant="primary" disabled={!pin}>
           Sign in
@@ -46,16 +38,13 @@ export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
 
 /** No event tells of the touch itself: the prompt goes when its host has signed in or failed. */
 export function TouchPrompt({ prompt }: { prompt: Prompt & { about: 'touch' } }) {
-  const { connectionId, hostName, touch } = prompt
-  const cancel = () => {
-    if (dropPrompt(prompt)) callCommand('ssh_cancel_connection', { connectionId }).catch(() => {})
-  }
+  const { hostName, touch } = prompt
   return (
     <PromptDialog
       title="Touch your security key"
       description={<Purpose deviceName={touch.deviceName} hostName={hostName} />}
       note={<AskingAgent prompt={prompt} />}
-      onCancel={cancel}
+      onCancel={() => answer(prompt, false)}
     >
       <p className="flex gap-2">
         <Usb size={16} className="mt-0.5 shrink-0" aria-hidden />

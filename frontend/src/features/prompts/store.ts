@@ -4,15 +4,19 @@ import type { HostKeyQuestion, PinQuestion, TouchRequest } from '@/bridge/comman
 
 export type Question =
   | { about: 'hostKey'; key: HostKeyQuestion }
-  | { about: 'pin'; hostName: string; pin: PinQuestion }
+  | { about: 'pin'; hostName: string; pin: Pick<PinQuestion, 'deviceName' | 'retries'> }
   | { about: 'touch'; hostName: string; touch: TouchRequest }
-  | { about: 'otherMachine'; hostName: string; work: readonly string[]; goOn: () => void }
+  | { about: 'otherMachine'; hostName: string; work: readonly string[] }
+
+/** What the person has entered, or whether they agree. */
+export type Answer = string | boolean
 
 export type Prompt = Question & {
-  number: number
   connectionId: string
   /** The agent for whose terminal the connection is made. */
-  agentName?: string | undefined
+  agentName: string | undefined
+  number: number
+  settle: (answer?: Answer) => void
 }
 
 /** What connections ask the person, the oldest question first. The window shows one at a time. */
@@ -22,35 +26,29 @@ export const usePrompts = create<{ prompts: Prompt[] }>(() => ({ prompts: [] }))
 const longest = 60_000
 let lastNumber = 0
 
-const dropWhere = (isGone: (prompt: Prompt) => boolean) =>
-  usePrompts.setState(({ prompts }) => ({ prompts: prompts.filter(prompt => !isGone(prompt)) }))
-
-/** Adds a question. A connection asks one thing at a time, so an older question of it goes. */
-export function ask(connectionId: string, question: Question, agentName?: string) {
-  const prompt = { ...question, connectionId, agentName, number: ++lastNumber }
-  usePrompts.setState(({ prompts }) => ({
-    prompts: [...prompts.filter(other => other.connectionId !== connectionId), prompt],
-  }))
-  setTimeout(() => dropPrompt(prompt), longest)
+function dropWhere(isGone: (prompt: Prompt) => boolean) {
+  const { prompts } = usePrompts.getState()
+  usePrompts.setState({ prompts: prompts.filter(prompt => !isGone(prompt)) })
+  for (const prompt of prompts) if (isGone(prompt)) prompt.settle()
 }
 
-/** Asks whether a host's open work goes on, though the host is another machine now. No answer means no. */
-export const askToGoOn = (connectionId: string, hostName: string, work: readonly string[]) =>
-  new Promise<boolean>(resolve => {
-    ask(connectionId, { about: 'otherMachine', hostName, work, goOn: () => resolve(true) })
-    const number = lastNumber
-    const stop = usePrompts.subscribe(({ prompts }) => {
-      if (prompts.some(prompt => prompt.number === number)) return
-      stop()
-      resolve(false)
-    })
+/**
+ * Asks the person, and gives their answer, or undefined when the question went without one. A connection asks one thing
+ * at a time, so an older question of it goes.
+ */
+export const ask = <Given extends Answer>(connectionId: string, question: Question, agentName?: string) =>
+  new Promise<Given | undefined>(resolve => {
+    const settle = resolve as Prompt['settle']
+    const prompt = { ...question, connectionId, agentName, number: ++lastNumber, settle }
+    dropPromptsOf(connectionId)
+    usePrompts.setState(({ prompts }) => ({ prompts: [...prompts, prompt] }))
+    setTimeout(() => dropWhere(one => one === prompt), longest)
   })
 
-/** Removes a prompt. False when it had gone already: only the first answer counts. */
-export function dropPrompt({ number }: Prompt): boolean {
-  const isOpen = usePrompts.getState().prompts.some(prompt => prompt.number === number)
-  if (isOpen) dropWhere(prompt => prompt.number === number)
-  return isOpen
+/** Only the first answer counts. */
+export function answer(prompt: Prompt, given: Answer) {
+  prompt.settle(given)
+  dropWhere(one => one === prompt)
 }
 
 /** Removes the questions of a connection that has gone on, has ended, or was given up. */
