@@ -31,7 +31,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
     'one whose session is lost',
     {
       running: { activeSftpWatchers: 1 },
-      copies: { w: { via: 's', save: { state: 'saved' } } },
+      copies: { w: { sessionId: 's', save: { state: 'saved' } } },
       sessions: { s: { isLost: true } },
     },
     false,

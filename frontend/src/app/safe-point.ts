@@ -47,7 +47,7 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   // Their copies would be deleted, and what is saved there afterwards would reach no server. A program that had a window
   // open already doesn't tell when it closes the file, so the text leads to the tab where the person can stop that.
   // Those of a lost session go without: all that was saved in them is on the server.
-  const idle = allCopies().filter(({ via }) => getSession(via)?.isLost)
+  const idle = allCopies().filter(({ sessionId }) => getSession(sessionId)?.isLost)
   if (running.activeSftpWatchers > idle.length) return 'no file tab has files open in other programs'
   // Only the page of an editor's own window knows whether the editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))

@@ -200,7 +200,7 @@ export interface Commands {
   sftp_check_exists: { args: { sessionId: string; path: string }; answer: SftpFileEntry | null }
   sftp_chmod: { args: { sessionId: string; path: string; mode: number; listedUid?: number | null; kept?: number | null; listedAsFile?: boolean | null }; answer: null }
   sftp_clear_finished_jobs: { args: { sessionId: string }; answer: null }
-  sftp_close_session: { args: { sessionId: string }; answer: null }
+  sftp_close_session: { args: { sessionId: string; nextSessionId?: string | null }; answer: null }
   sftp_create_archive: { args: { sessionId: string; baseDir: string; sourceNames: string[]; outputName: string; format: string }; answer: null }
   sftp_create_file: { args: { sessionId: string; path: string }; answer: null }
   sftp_delete: { args: { sessionId: string; path: string; listedAsFile?: boolean | null }; answer: null }

@@ -29,8 +29,11 @@ Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, co
 }
 
 Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileWatcherManager& watchers,
-                                             const std::string& session_id) {
+                                             const std::string& session_id,
+                                             const std::optional<std::string>& next_session_id) {
     log::info("[SFTP] Command: sftp_close_session for {}", session_id);
+    if (next_session_id)
+        watchers.hand_over(session_id, *next_session_id);
     auto closed = sessions.close_session(session_id);
     // The watchers are stopped after the session is closed: if a file is being opened in another program
     // meanwhile, either that command finds the session gone, or the file's watcher is found here.

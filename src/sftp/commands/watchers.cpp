@@ -6,8 +6,6 @@
 #include "sftp/watcher/watcher.h"
 #include "shell/installed_programs.h"
 
-#include <algorithm>
-
 namespace velith::sftp {
 
 namespace {
@@ -23,11 +21,7 @@ Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSe
         const auto sftp = TRY(sessions.get_active_sftp(session_id));
         return read_remote_file_capped(*sftp, remote_path, label, largest_copy);
     };
-    const bool is_open =
-        std::ranges::any_of(watchers.list_for_session(session_id),
-                            [&](const ActiveWatcher& watcher) { return watcher.remotePath == remote_path; });
-    const auto path =
-        is_open ? remote_path : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
+    const auto path = TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
     auto opened = watchers.open_with_external(app, session_id, path, program_path, download);
     // If the session was closed meanwhile, its other copies were removed, but not this new one.
     if (const auto session = sessions.get_session(session_id); opened && !session) {

@@ -62,13 +62,22 @@ Result<SaveWatcher::Id, IoError> SaveWatcher::add(const std::filesystem::path& c
     return id;
 }
 
-bool SaveWatcher::remove(Id id) {
+void SaveWatcher::State::remove(Id id) {
+    if (copies.erase(id))
+        ::inotify_rm_watch(notices.get(), id);
+}
+
+void SaveWatcher::remove(Id id) {
+    state_.lock()->remove(id);
+}
+
+bool SaveWatcher::remove_if_sent(Id id) {
     const auto state = settled(id);
-    const auto taken = state->copies.extract(id);
-    if (!taken)
+    const auto* copy = state->find(id);
+    if (copy && copy->is_unsent)
         return false;
-    ::inotify_rm_watch(state->notices.get(), id);
-    return taken.mapped().is_unsent;
+    state->remove(id);
+    return true;
 }
 
 void SaveWatcher::add_program(Id id, pid_t program) {
@@ -89,8 +98,10 @@ bool SaveWatcher::program_ended(Id id, pid_t program, bool was_killed) {
     if (!copy)
         return true;
     std::erase(copy->programs, program);
-    if (copy->due && was_killed)
+    if (copy->due && was_killed) {
+        copy->due.reset();
         return false;
+    }
     if (copy->due && !copy->is_open) // if it is open, another program is writing it
         report_now(*copy);
     return true;
@@ -147,10 +158,13 @@ std::uint64_t SaveWatcher::upload_begins(Id id) {
     return copy->changes;
 }
 
-void SaveWatcher::upload_completed(Id id, std::uint64_t seen_changes) {
+bool SaveWatcher::upload_completed(Id id, std::uint64_t seen_changes) {
     const auto state = current();
-    if (auto* copy = state->find(id); copy && copy->changes == seen_changes)
-        copy->is_unsent = false;
+    auto* copy = state->find(id);
+    if (!copy || copy->changes != seen_changes)
+        return false;
+    copy->is_unsent = false;
+    return true;
 }
 
 Guarded<SaveWatcher::State>::Lock SaveWatcher::current() {

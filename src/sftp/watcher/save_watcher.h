@@ -38,8 +38,9 @@ class SaveWatcher {
 
     // `report` is called for each whole save. It runs under this object's lock, so it must not wait.
     Result<Id, IoError> add(const std::filesystem::path& copy, std::function<void()> report);
-    // True when the copy holds a save that isn't on the server.
-    bool remove(Id id);
+    void remove(Id id);
+    // False when the copy holds a save that isn't on the server: it is watched on then.
+    bool remove_if_sent(Id id);
 
     void add_program(Id id, pid_t program);
     bool has_programs(Id id);
@@ -56,11 +57,11 @@ class SaveWatcher {
     // since `seen_changes`: then the answer is false. One call at a time for a copy.
     Result<bool, IoError> overwrite(Id id, ByteView content, std::optional<std::uint64_t> seen_changes = {});
 
-    // An upload empties the server's file first, so from then on the copy alone holds the text. Pass the
-    // returned number to `upload_completed`, which forgets the save unless a program has written the copy
-    // meanwhile.
+    // An upload may leave half of the file on the server, so from then on the copy alone holds the text. Pass
+    // the returned number to `upload_completed`, which forgets the save unless a program has written the copy
+    // meanwhile: then it gives false.
     std::uint64_t upload_begins(Id id);
-    void upload_completed(Id id, std::uint64_t seen_changes);
+    bool upload_completed(Id id, std::uint64_t seen_changes);
 
   private:
     using Time = std::chrono::steady_clock::time_point;
@@ -92,6 +93,7 @@ class SaveWatcher {
         std::map<Id, Copy> copies; // by inotify's watch descriptor
 
         Copy* find(Id id);
+        void remove(Id id);
     };
 
     // Handles all of inotify's notices that have come up to now, and returns the locked state.

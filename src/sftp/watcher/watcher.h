@@ -71,6 +71,8 @@ class FileWatcherManager {
     std::size_t watcher_count();
 
     void stop_watch(const std::string& watch_id);
+    // A session that is connected again has another id. Its copies go on through that one.
+    void hand_over(const std::string& session_id, const std::string& next_session_id);
     void stop_all_for_session(const std::string& session_id);
     // For a change of account: no copy stays.
     void stop_all(const std::vector<std::string>& closed_session_ids);
@@ -81,15 +83,19 @@ class FileWatcherManager {
     struct Watcher;
     struct Shared;
 
-    Result<ActiveWatcher, AppError> reopen(const shell::App& app, Watcher& watcher,
+    Result<ActiveWatcher, AppError> reopen(const shell::App& app, const std::shared_ptr<Watcher>& watcher,
                                            const std::string& program_path, const Download& download);
-    Result<void, AppError> start_program(const shell::App& app, Watcher& watcher,
+    Result<void, AppError> start_program(const shell::App& app, const std::shared_ptr<Watcher>& watcher,
                                          const std::string& program_path);
-    std::shared_ptr<Watcher> find(const std::function<bool(const ActiveWatcher&)>& fits);
-    std::shared_ptr<Watcher> take(const std::string& watch_id);
-    void end_watch(const std::shared_ptr<Watcher>& watcher);
+    std::vector<std::shared_ptr<Watcher>> watched() const;
+    std::shared_ptr<Watcher> find(const std::function<bool(const ActiveWatcher&)>& fits) const;
+    // The watcher of the copy whose save an upload brings to the server, also one that was stopped. The
+    // session isn't compared: an upload may begin before the copy was handed over.
+    std::shared_ptr<Watcher> of_save(const std::string& local_path, const std::string& remote_path) const;
+    // Removes the copy, unless that alone holds a save.
+    void end_watch(Watcher& watcher);
     void repeat_unanswered_reports(const shell::App& app, const std::string& session_id) const;
-    void program_ended(const shell::App& app, const std::string& watch_id, pid_t program, bool was_killed,
+    void program_ended(const shell::App& app, Watcher& watcher, pid_t program, bool was_killed,
                        bool was_handed_over);
 
     std::shared_ptr<Shared> shared_;

@@ -338,6 +338,21 @@ TEST_F(OwnEditor, ForgetsASaveOnlyAfterAnUploadThatBeganLater) {
     EXPECT_FALSE(fs::exists(fs::path(open_.localPath).parent_path()));
 }
 
+TEST_F(OwnEditor, GoesOnThroughTheSessionInPlaceOfALostOne) {
+    const auto before = open();
+    add_session("next");
+    EXPECT_EQ(call("sftp_close_session", R"("sessionId":"s","nextSessionId":"next")"), "null");
+    does(R"(printf mine >"$1")");
+    expect_heard("[mine]");
+    const auto now = json::read<ActiveWatcher>(try_open("true", "next")).value();
+    EXPECT_EQ(now.watchId, before.watchId);
+    EXPECT_EQ(now.sessionId, "next");
+    EXPECT_EQ(upload("next"), JobStatus::Completed);
+    EXPECT_EQ(content_of("notes"), "mine");
+    EXPECT_EQ(call("sftp_close_session", R"("sessionId":"next")"), "null");
+    EXPECT_FALSE(fs::exists(before.localPath));
+}
+
 TEST_F(OwnEditor, LeavesNothingButUnsentSavesWhenVelithEnds) {
     open();
     start_doing(R"(printf sent >"$1"; exit)");

@@ -3,7 +3,7 @@ import { callCommand } from '@/bridge'
 import { counted, listed } from '@/ui/words'
 
 import { getFile, type EditorFile } from '@/features/editor/store'
-import { copiesVia, isUnsent, takeUntold, type Copy } from '@/features/programs/copies'
+import { copiesOf, isUnsent, takeUntold, type Copy } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
@@ -84,7 +84,7 @@ export function lossesOf(panes: readonly Tab[]): string {
     { transfers, files: panes.flatMap(({ id }) => getFile(id) ?? []) },
     describeSaves(
       // An editor's tab can have the same session, and ends no copies.
-      panes.flatMap(({ type, sftpSessionId: id }) => (type === 'sftp' && id ? copiesVia(id) : [])),
+      panes.flatMap(({ type, sftpSessionId: id }) => (type === 'sftp' && id ? copiesOf(id) : [])),
     ),
   )
 }

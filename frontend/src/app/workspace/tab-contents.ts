@@ -3,7 +3,7 @@ import { useLogins } from '@/features/connecting/logins'
 import { closeFile, getFile, openTab, packFile, unpackFile, type PackedFile } from '@/features/editor/store'
 import { remoteBrowser } from '@/features/files/browsers'
 import { editorConnector, filesConnector, leaveFileTab, takeOverFileTab } from '@/features/files/connect'
-import { copiesVia, type Copy } from '@/features/programs/copies'
+import { copiesOf, type Copy } from '@/features/programs/copies'
 import { agentTabs, type AgentTab } from '@/features/session/agent-tabs'
 import { useConnectionStore, type Connection } from '@/features/session/connections'
 import { focusedPaneOf, focusPane, takeKeysFor } from '@/features/session/focus'
@@ -27,12 +27,8 @@ const connectors: Partial<Record<TabType, Connector>> = {
 
 const isConnecting = ({ id, status }: Tab) => status === 'connecting' || id in useLogins.getState().asked
 
-/**
- * Whether the local copy of a file, which another program edits, keeps the file tab in this window. Another window's
- * page wouldn't know of an upload under way. Nor would it find a copy that is still watched for the session from before
- * a reconnect.
- */
-const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploading' || sessionId !== via
+/** Another window's page wouldn't know what was saved in another program since the upload under way began. */
+const isUploading = ({ save }: Copy) => save?.state === 'uploading'
 
 setTabContents({
   disconnect: tab => connectors[tab.type]?.disconnect(tab),
@@ -42,7 +38,7 @@ setTabContents({
     getFile(tab.id)?.busy === 'saving' ||
     remoteBrowser(tab.id)?.getState().switching !== undefined ||
     (tab.sftpSessionId !== null &&
-      (isQueueing(tab.sftpSessionId) || copiesVia(tab.sftpSessionId).some(staysWithPage))),
+      (isQueueing(tab.sftpSessionId) || copiesOf(tab.sftpSessionId).some(isUploading))),
   askBeforeLoss,
 })
 

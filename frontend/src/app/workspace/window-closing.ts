@@ -41,7 +41,9 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
   const panes = getWindowSessionTabs(id)
   const stuck = panes.flatMap(({ sftpSessionId: id }) => (id && isQueueing(id) ? id : []))
   const goOn = panes.filter(pane => handsOver && canLeave(asMoved(pane)))
-  const copies = allCopies().filter(({ via }) => !goOn.some(({ sftpSessionId: id }) => id === via))
+  const copies = allCopies().filter(
+    ({ sessionId }) => !goOn.some(({ sftpSessionId: id }) => id === sessionId),
+  )
   const losses = describe(
     {
       transfers: handsOver ? stuck.reduce((sum, id) => sum + unfinishedCount(id), 0) : unfinishedCount(),

@@ -3,7 +3,7 @@ import { reportFailure } from '@/ui/notices'
 
 import { useFileEditorStore } from '@/features/editor/store'
 import { fileSessionsEnded } from '@/features/files/connect'
-import { copiesVia, savesUnderWay } from '@/features/programs/copies'
+import { copiesOf, savesUnderWay } from '@/features/programs/copies'
 import { useIsWorking } from '@/features/records/work'
 import { sessionCommands } from '@/features/session/commands'
 import { asMoved, canLeave, put, takes } from '@/features/session/moving'
@@ -59,7 +59,7 @@ async function endTabs() {
   const ownPanes = () => sessions().getWindowSessionTabs(null)
   for (const pane of ownPanes()) {
     const { sftpSessionId: id } = pane
-    if (!id || (unfinishedCount(id) === 0 && copiesVia(id).length === 0)) continue
+    if (!id || (unfinishedCount(id) === 0 && copiesOf(id).length === 0)) continue
     const moved = asMoved(pane)
     const others = sessions()
       .getWindows()

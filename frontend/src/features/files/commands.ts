@@ -22,7 +22,7 @@ import {
 import type { MenuEntries, MenuItem } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
-import { copiesVia } from '../programs/copies'
+import { copiesOf } from '../programs/copies'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import {
   canEdit,
@@ -225,7 +225,7 @@ export function folderCommands(pane: Pane): MenuEntries {
     },
     'line',
     sessionId !== undefined &&
-      copiesVia(sessionId).length > 0 && {
+      copiesOf(sessionId).length > 0 && {
         label: 'Open in other programs',
         icon: AppWindow,
         onSelect: () => ask({ kind: 'copies' }),

@@ -7,7 +7,7 @@ import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { followSession as editorsFollow, getFile } from '../editor/store'
 import type { Host } from '../hosts/types'
-import { copiesVia, handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
+import { copiesOf, forgetCopies, handOverCopies, stopCopiesOf, takeCopies } from '../programs/copies'
 import { ask } from '../prompts/store'
 import { focusPane } from '../session/focus'
 import { useSessionStore } from '../session/store'
@@ -60,7 +60,7 @@ function openWork(sessionId: string): string[] {
   return [
     ...new Set([
       ...editors.map(({ title }) => title),
-      ...copiesVia(sessionId).map(({ remotePath }) => nameOf(remotePath)),
+      ...copiesOf(sessionId).map(({ remotePath }) => nameOf(remotePath)),
     ]),
     ...(transfers > 0 ? [counted(transfers, 'transfer')] : []),
   ]
@@ -174,7 +174,7 @@ function end(tab: Tab) {
   // The transfers are cancelled before the session closes: otherwise they would end as failed.
   const ended: Promise<void> = Promise.allSettled([
     cancelUnfinished(sessionId),
-    stopCopiesVia(sessionId),
+    stopCopiesOf(sessionId),
   ]).then(() => {
     ending.delete(ended)
     if (isShared) dropSession(sessionId)
@@ -204,6 +204,7 @@ export function leaveFileTab({ sftpSessionId }: Tab) {
 useAccount.subscribe(({ account }, { account: before }) => {
   if (!before || account?.userId === before.userId) return
   toast.dismiss()
+  forgetCopies()
   closeAllBrowsers()
   useFileSessions.setState({ sessions: {} })
 })

@@ -6,7 +6,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { Button } from '@/ui/button'
 import { Spinner } from '@/ui/spinner'
 
-import { copiesVia, useCopies } from '../programs/copies'
+import { copiesOf, useCopies } from '../programs/copies'
 import { countOf, formatCount } from '../sftp/format'
 import { extract } from './archives'
 import type { Work } from './browser'
@@ -74,7 +74,7 @@ function Working({ work: { label, since }, others }: { work: Work; others: numbe
 }
 
 function CopiesButton({ sessionId, onClick }: { sessionId: string; onClick: () => void }) {
-  const states = useCopies(useShallow(() => copiesVia(sessionId).map(({ save }) => save?.state)))
+  const states = useCopies(useShallow(() => copiesOf(sessionId).map(({ save }) => save?.state)))
   if (states.length === 0) return null
   const hasFailed = states.includes('failed')
   return (

@@ -11,11 +11,11 @@ import { Spinner } from '@/ui/spinner'
 import { timeOf } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
 import { programName } from './associations'
-import { copiesVia, retry, saveAsRoot, stopCopy, useCopies, type Copy } from './copies'
+import { copiesOf, retry, saveAsRoot, stopCopy, useCopies, type Copy } from './copies'
 
 /** A session's files that are open in other programs, and how their saves stand. */
 export default function CopiesDialog({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
-  const copies = useCopies(useShallow(() => copiesVia(sessionId)))
+  const copies = useCopies(useShallow(() => copiesOf(sessionId)))
   const closeButton = useRef<HTMLButtonElement>(null)
   useEffect(() => void (copies.length === 0 && onClose()), [copies.length])
   // The button that was pressed goes away, so "Done" gets the focus.

@@ -2,53 +2,39 @@
 // closed, and tells of each save; the window that has the session's tab uploads it.
 import { create } from 'zustand'
 
-import {
-  AccountChangedError,
-  callCommand,
-  emitEvent,
-  errorText,
-  isMainWindow,
-  listenEvent,
-  until,
-} from '@/bridge'
+import { AccountChangedError, callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
 import { changeMeanwhile, meansNoRight } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
-import { openUserId, useAccount } from '../account/store'
+import { openUserId } from '../account/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
 import { askForRoot, noLongerRoot } from '../sftp/root-wish'
-import { askServer, bringBack, closeSession, dropSession, getSession, readAgain } from '../sftp/store'
+import { askServer, bringBack, closeSession, getSession, readAgain } from '../sftp/store'
 import { isFinished } from '../transfers/types'
 import { programName } from './associations'
-import { uploadCopy } from './upload'
+import { uploadCopy, type Upload } from './upload'
 
 export interface Copy extends ActiveWatcher {
-  /** The session that uploads its saves. After "Reconnect" that is the new one, and `sessionId` the lost one. */
-  via: string
   /** How its last save stands; nothing before the first. */
   save?: { state: 'uploading' } | { state: 'saved'; at: number } | Failure
   /** Its program has ended: the row stays only for a save that isn't on the server. */
   hasEnded?: boolean
   startedAt?: number
-  /** The person has said that the next upload may replace what somebody else has changed. */
-  overwrites?: boolean
   /** Whether the session was root when the program got the file. */
   wasRoot?: boolean
-  /** The link that was opened, where `remotePath` is the file that it leads to. */
-  link?: string
 }
 
 interface Failure {
   state: 'failed'
   reason: string
   /** The save would have replaced what somebody else has changed on the server. */
-  isOutdated?: boolean
+  isOutdated: boolean
   /** The login may not write the file, but root may. */
-  needsRoot?: boolean
+  needsRoot: boolean
 }
 
 /** The copies by the ids of their watchers. */
@@ -61,9 +47,9 @@ export const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?
 
 /** The copies whose last save isn't on the server, of one session or of all. */
 export const unsentCopies = (sessionId?: string) =>
-  allCopies().filter(copy => isUnsent(copy) && (!sessionId || copy.via === sessionId))
+  allCopies().filter(copy => isUnsent(copy) && (!sessionId || copy.sessionId === sessionId))
 
-export const copiesVia = (sessionId: string) => allCopies().filter(({ via }) => via === sessionId)
+export const copiesOf = (sessionId: string) => allCopies().filter(copy => copy.sessionId === sessionId)
 
 const told = new WeakSet<object>()
 
@@ -83,15 +69,8 @@ export const savedBeside = async (copies: readonly Copy[]) => {
   return (await Promise.all(copies.map(list))).flat()
 }
 
-/** The ids of the notices that name files. They stay until they are read, or until the vault closes. */
-const notices = new Set<string | number>()
-
 /** Forgets all copies when the vault closes: the back end removes the files itself. */
-export function forgetCopies() {
-  for (const notice of notices) toast.dismiss(notice)
-  notices.clear()
-  useCopies.setState({ copies: {} })
-}
+export const forgetCopies = () => useCopies.setState({ copies: {} })
 
 const isRoot = (sessionId: string) => getSession(sessionId)?.info.privilegeMode === 'elevated'
 
@@ -103,45 +82,34 @@ function change(watchId: string, part: Partial<Copy>) {
   if (copy) put({ ...copy, ...part })
 }
 
-/** Forgets a copy. A lost session was kept open for its copies only, so it is closed with the last of them. */
-function forget({ watchId, sessionId, via }: Copy) {
+function forget({ watchId }: Copy) {
   useCopies.setState(({ copies: { [watchId]: _, ...copies } }) => ({ copies }))
   toast.dismiss(watchId)
-  if (sessionId !== via && !allCopies().some(copy => copy.sessionId === sessionId)) closeSession(sessionId)
 }
 
-const opening = new Set<string>()
-/** Watchers that ended before `openInProgram` had the answer with their ids. */
-const endedEarly = new Set<string>()
+const opening = new Map<string, Promise<void>>()
 
-export async function openInProgram(via: string, remotePath: string, programPath: string) {
-  const wanted = `${via} ${remotePath}`
-  if (opening.has(wanted)) return
-  opening.add(wanted)
+/** If the file is being opened already, this only waits for that. */
+export function openInProgram(sessionId: string, remotePath: string, programPath: string): Promise<void> {
+  const wanted = `${sessionId} ${remotePath}`
+  const opened = opening.get(wanted) ?? open(sessionId, remotePath, programPath)
+  opening.set(wanted, opened)
+  return opened.finally(() => opening.delete(wanted))
+}
+
+async function open(sessionId: string, remotePath: string, programPath: string) {
   const user = openUserId()
   try {
     await init()
-    // If the last save of this file isn't on the server, the program opens the local copy that has it. Only the session
-    // of its watcher finds that copy.
-    const unsent = unsentCopies(via).find(
-      copy => [copy.remotePath, copy.link].includes(remotePath) && !copy.hasEnded,
-    )
-    const { sessionId, remotePath: path } = unsent ?? { sessionId: via, remotePath }
     const watcher = await askServer(
-      via,
-      callCommand('sftp_open_with_external', { sessionId, remotePath: path, programPath }),
+      sessionId,
+      callCommand('sftp_open_with_external', { sessionId, remotePath, programPath }),
     )
     if (openUserId() !== user) return
-    const link = watcher.remotePath === remotePath ? undefined : remotePath
-    const known = getCopy(watcher.watchId)
-    const isNow = { hasEnded: false, wasRoot: isRoot(via) }
-    put({ via, startedAt: performance.now(), link, ...known, ...watcher, ...isNow })
-    if (endedEarly.delete(watcher.watchId)) void onStopped(watcher.watchId)
+    const isNow = { hasEnded: false, wasRoot: isRoot(sessionId) }
+    put({ startedAt: performance.now(), ...getCopy(watcher.watchId), ...watcher, ...isNow })
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
-  } finally {
-    opening.delete(wanted)
-    if (opening.size === 0) endedEarly.clear()
   }
 }
 
@@ -150,9 +118,9 @@ const uploads = new Map<string, Promise<void>>()
 const savedAgain = new Set<string>()
 
 /** One upload at a time for a copy: the saves that come meanwhile go up together after it. */
-export function send(watchId: string) {
+export function send(watchId: string, upload?: Upload) {
   if (uploads.has(watchId)) savedAgain.add(watchId)
-  else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId))
+  else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId, upload))
 }
 
 /**
@@ -160,24 +128,22 @@ export function send(watchId: string) {
  * session is connected again first, and everything of it that isn't on the server goes up then.
  */
 export function retry(watchId: string) {
-  const { via = '', save } = getCopy(watchId) ?? {}
-  if (save?.state === 'failed' && save.isOutdated) change(watchId, { overwrites: true })
-  if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
-  else send(watchId)
+  const { sessionId = '', save } = getCopy(watchId) ?? {}
+  if (getSession(sessionId)?.isLost) bringBack(sessionId).catch(reportFailure('Could not reconnect'))
+  else send(watchId, { overwrites: save?.state === 'failed' && save.isOutdated })
 }
 
 export async function saveAsRoot(watchId: string) {
-  if (await askForRoot(getCopy(watchId)?.via ?? '')) send(watchId)
+  if (await askForRoot(getCopy(watchId)?.sessionId ?? '')) send(watchId)
 }
 
-/** Begins with the job that uploads the copy already, if there is one. */
-async function sendUntilCurrent(watchId: string, underWay?: string) {
+async function sendUntilCurrent(watchId: string, upload?: Upload) {
   change(watchId, { save: { state: 'uploading' } })
   let failure: string | undefined
   let copy = getCopy(watchId)
   do {
-    failure = await sendOnce(copy!, underWay)
-    underWay = undefined
+    failure = await askServer(copy!.sessionId, uploadCopy(copy!, upload)).then(() => undefined, errorText)
+    upload = undefined
     copy = getCopy(watchId)
   } while (savedAgain.delete(watchId) && copy)
   uploads.delete(watchId)
@@ -187,20 +153,12 @@ async function sendUntilCurrent(watchId: string, underWay?: string) {
   toast.dismiss(watchId)
   if (copy.hasEnded) forget(copy)
   else change(watchId, { save: { state: 'saved', at: Date.now() } })
-  readAgain({ sessionId: copy.via, folder: parentOf(copy.remotePath) })
+  readAgain({ sessionId: copy.sessionId, folder: parentOf(copy.remotePath) })
   emitEvent('sftp://file-saved', {
-    sessionId: copy.via,
+    sessionId: copy.sessionId,
     remotePath: copy.remotePath,
     originTabId: null,
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
-}
-
-/** Uploads the copy, and gives the reason if that failed. */
-function sendOnce(copy: Copy, underWay?: string): Promise<string | undefined> {
-  const { watchId, via: sessionId, localPath, remotePath, overwrites = false } = copy
-  change(watchId, { overwrites: false })
-  const upload = uploadCopy({ sessionId, localPath, remotePath }, overwrites, underWay)
-  return askServer(sessionId, upload).then(() => undefined, errorText)
 }
 
 /** What the back end knows of the copy. Nothing once it is no longer watched. */
@@ -213,15 +171,14 @@ const changes = {
 }
 
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
-function noteUnsent({ watchId, via, remotePath, wasRoot }: Copy, text: string) {
+function noteUnsent({ watchId, sessionId, remotePath, wasRoot }: Copy, text: string) {
   const changed = changeMeanwhile(text)
   const isOutdated = changed !== undefined
-  const needsRoot = meansNoRight(text) && !isRoot(via)
+  const needsRoot = meansNoRight(text) && !isRoot(sessionId)
   const remark = needsRoot && wasRoot && noLongerRoot
   const reason = changed ? changes[changed] : remark ? `${text}. ${remark}` : text
   const save: Failure = { state: 'failed', reason, isOutdated, needsRoot }
   change(watchId, { save })
-  notices.add(watchId)
   const title = `Your save of ${nameOf(remotePath)} is not on the server`
   callCommand('call_attention', { title, body: save.reason }).catch(failure =>
     console.warn('[Programs] The desktop did not tell of a save:', failure),
@@ -242,11 +199,10 @@ function noteUnsent({ watchId, via, remotePath, wasRoot }: Copy, text: string) {
 }
 
 function tellWhereItStays({ remotePath, localPath }: Copy) {
-  const notice = toast.warning(`Your last save of ${nameOf(remotePath)} is not on the server`, {
+  toast.warning(`Your last save of ${nameOf(remotePath)} is not on the server`, {
     description: `It stays on this computer until you lock the vault or log out: ${localPath}`,
     duration: Infinity,
   })
-  notices.add(notice)
 }
 
 async function tellOfFilesBeside(copy: Copy) {
@@ -254,10 +210,8 @@ async function tellOfFilesBeside(copy: Copy) {
   const user = openUserId()
   const paths = await savedBeside([copy])
   if (paths.length === 0 || openUserId() !== user) return
-  const id = `beside ${watchId}`
-  notices.add(id)
   toast.warning(`${listed(paths.map(nameOf))} ${paths.length === 1 ? 'is' : 'are'} only on this computer`, {
-    id,
+    id: `beside ${watchId}`,
     description: `What was saved beside your copy of ${nameOf(remotePath)} stays until you lock the vault or log out: ${parentOf(paths[0]!)}`,
     duration: Infinity,
   })
@@ -271,17 +225,21 @@ export async function tellOfLeftCopies() {
   const paths = await callCommand('sftp_take_left_copies')
   if (paths.length === 0) return
   const folder = parentOf(parentOf(parentOf(paths[0]!)))
-  const notice = toast.warning('Saves of other programs may be only on this computer', {
+  toast.warning('Saves of other programs may be only on this computer', {
     id: 'left copies',
     description: `velith ended while they had ${counted(paths.length, 'file')} of a server open. What they save there reaches no server, and stays only until you log out: ${folder}`,
     duration: Infinity,
   })
-  notices.add(notice)
 }
 
 async function endWatch(copy: Copy) {
   await tellOfFilesBeside(copy)
   await callCommand('sftp_stop_file_watcher', { watchId: copy.watchId })
+}
+
+function letGo(copy: Copy) {
+  forget(copy)
+  if (isUnsent(copy)) tellWhereItStays(copy)
 }
 
 /** Ends the watch and removes the copy, unless that alone holds a save. */
@@ -290,9 +248,7 @@ export async function stopCopy(watchId: string) {
   await uploads.get(watchId)
   if (stopped) await endWatch(stopped)
   const copy = getCopy(watchId)
-  if (!copy) return
-  forget(copy)
-  if (isUnsent(copy)) tellWhereItStays(copy)
+  if (copy) letGo(copy)
 }
 
 /**
@@ -306,76 +262,48 @@ export async function savesUnderWay(sessionId?: string) {
 }
 
 /** Ends the session's copies when its file tab closes. */
-export async function stopCopiesVia(sessionId: string) {
+export async function stopCopiesOf(sessionId: string) {
   await savesUnderWay(sessionId)
-  const copies = copiesVia(sessionId)
-  for (const copy of copies) {
-    forget(copy)
-    if (isUnsent(copy)) tellWhereItStays(copy)
-  }
+  const copies = copiesOf(sessionId)
+  copies.forEach(letGo)
   // An editor's tab can keep the session open, but nobody would upload any more, so the watchers end.
   await Promise.allSettled(copies.map(endWatch))
 }
 
-const claimOf = (watchId: string) => `velith.copy ${watchId}`
-
-/**
- * Tells the other windows that this page sends the copy's saves. After a reconnect they can't see it: no tab names the
- * session any more from which the copy came.
- */
-const claim = (watchId: string) =>
-  void navigator.locks.request(claimOf(watchId), { ifAvailable: true }, () =>
-    until(useCopies, () => !getCopy(watchId)),
-  )
-
-async function isClaimed(watchId: string): Promise<boolean> {
-  const { held = [] } = await navigator.locks.query()
-  return held.some(({ name }) => name === claimOf(watchId))
-}
-
-/**
- * Gives the copies of a lost session to the one in its place. Closing the lost one would remove them under the hands of
- * their programs.
- */
+/** Gives the copies of a lost session to the one in its place. */
 export function handOverCopies(oldId: string, newId: string) {
-  const copies = copiesVia(oldId)
-  for (const copy of copies) {
-    change(copy.watchId, { via: newId })
-    claim(copy.watchId)
-    if (isUnsent(copy)) send(copy.watchId)
-  }
-  if (copies.some(({ sessionId }) => sessionId === oldId)) dropSession(oldId)
-  else closeSession(oldId)
+  const copies = copiesOf(oldId)
+  for (const { watchId } of copies) change(watchId, { sessionId: newId })
+  closeSession(oldId, newId)
+  for (const copy of copies) if (isUnsent(copy)) send(copy.watchId)
 }
 
 /**
  * Learns which files are open through a session that began before this page was loaded, or in another window. Their
  * last uploads tell whether their saves are on the server.
  */
-export async function takeCopies(via: string) {
+export async function takeCopies(sessionId: string) {
   await init()
-  const jobs = await callCommand('sftp_list_jobs', { sessionId: via })
-  const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })
-  for (const watcher of watchers) put({ via, ...getCopy(watcher.watchId), ...watcher })
-  for (const copy of copiesVia(via)) {
+  const jobs = await callCommand('sftp_list_jobs', { sessionId })
+  const watchers = await callCommand('sftp_list_file_watchers', { sessionId })
+  for (const watcher of watchers) put({ ...getCopy(watcher.watchId), ...watcher })
+  for (const copy of copiesOf(sessionId)) {
     const job = jobs.findLast(({ localPath }) => localPath === copy.localPath)
     if (uploads.has(copy.watchId)) continue
-    if (job && !isFinished(job)) uploads.set(copy.watchId, sendUntilCurrent(copy.watchId, job.jobId))
+    if (job && !isFinished(job))
+      uploads.set(copy.watchId, sendUntilCurrent(copy.watchId, { underWay: job.jobId }))
     else if (job && job.status !== 'completed' && !copy.save)
       noteUnsent(copy, job.errorMessage ?? 'The upload was cancelled.')
   }
   // On this event the back end reports the saves that were made while no page listened.
-  await emitEvent('sftp://file-session-taken-over', via)
+  await emitEvent('sftp://file-session-taken-over', sessionId)
 }
 
 /** Lets the programs that have the file open see what the built-in editor has saved. */
 export async function writeToCopies(sessionId: string, path: string, content: string) {
-  // The back end also lists the watchers of other windows, and this page also knows those of a lost session.
-  const watchers = [...(await callCommand('sftp_list_file_watchers', { sessionId })), ...copiesVia(sessionId)]
-  const watchIds = new Set(
-    watchers.flatMap(({ watchId, remotePath }) => (remotePath === path ? watchId : [])),
-  )
-  for (const watchId of watchIds) await callCommand('sftp_write_watched_file', { watchId, content })
+  // The back end also lists those of other windows.
+  for (const { watchId, remotePath } of await callCommand('sftp_list_file_watchers', { sessionId }))
+    if (remotePath === path) await callCommand('sftp_write_watched_file', { watchId, content })
 }
 
 /** Which window has the session's tab. */
@@ -391,20 +319,18 @@ function placeOf(sessionId: string): 'here' | 'elsewhere' | undefined {
  * that the back end doesn't list for the session stay here.
  */
 function leaveToOtherWindows() {
-  for (const copy of allCopies())
-    if (copy.sessionId === copy.via && !copy.hasEnded && placeOf(copy.via) === 'elsewhere') forget(copy)
+  for (const copy of allCopies()) if (!copy.hasEnded && placeOf(copy.sessionId) === 'elsewhere') forget(copy)
 }
 
 async function onChanged(saved: FileWatcherChangedPayload) {
   const { watchId, sessionId } = saved
   if (!getCopy(watchId)) {
     const user = openUserId()
-    const place = placeOf(sessionId)
-    if (!user || !(place ? place === 'here' : isMainWindow() && !(await isClaimed(watchId)))) return
+    if (!user || placeOf(sessionId) !== 'here') return
     // The program that was started has ended, but another one has the file open too.
     const watcher = await watcherOf(saved)
     if (openUserId() !== user) return
-    if (!getCopy(watchId)) put({ programPath: '', ...saved, ...watcher, via: sessionId })
+    if (!getCopy(watchId)) put({ programPath: '', ...saved, ...watcher })
   }
   send(watchId)
 }
@@ -413,8 +339,9 @@ async function onChanged(saved: FileWatcherChangedPayload) {
 const atOnce = 3000
 
 async function onStopped(watchId: string) {
-  if (!getCopy(watchId)) return void (opening.size > 0 && endedEarly.add(watchId))
   const user = openUserId()
+  // A program can end before `openInProgram` has the answer with its copy's id.
+  if (!getCopy(watchId)) await Promise.allSettled(opening.values())
   const watcher = await watcherOf({ watchId })
   const copy = getCopy(watchId)
   if (!copy || openUserId() !== user) return
@@ -442,7 +369,3 @@ function init() {
     listenEvent('sftp://file-watcher-stopped', ({ payload }) => void onStopped(payload)),
   ]))
 }
-
-useAccount.subscribe(({ account }, before) => {
-  if (account?.userId !== before.account?.userId) forgetCopies()
-})

@@ -56,10 +56,13 @@ export function restoreSession({ id, title, status, hostId, sftpSessionId, metad
 export const dropSession = (sessionId: string) =>
   useFileSessions.setState(({ sessions: { [sessionId]: _, ...sessions } }) => ({ sessions }))
 
-/** Closes the session. A dead host takes its time, so nobody waits. */
-export function closeSession(sessionId: string) {
+/**
+ * Closes the session. A dead host takes its time, so nobody waits. What other programs have open through it goes on
+ * through the next one, if there is one.
+ */
+export function closeSession(sessionId: string, nextSessionId: string | null = null) {
   dropSession(sessionId)
-  void callCommand('sftp_close_session', { sessionId }).catch(ignore)
+  void callCommand('sftp_close_session', { sessionId, nextSessionId }).catch(ignore)
 }
 
 function noteLoss(sessionId: string) {
