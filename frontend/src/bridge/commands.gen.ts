@@ -2739,6 +2739,7 @@ export interface TransferJob {
   totalBytes?: number
   transferredBytes: number
   keptBytes?: number
+  checkedBytes?: number
   errorMessage?: string
   conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask'
   parentBatchId?: string

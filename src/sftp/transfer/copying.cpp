@@ -83,7 +83,7 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile
         const auto steps = hashed / step_size;
         hashed += bytes.size();
         if (hashed / step_size > steps)
-            run.report_check(hashed, size);
+            run.report_progress(size, hashed);
         return Result<void, IoError>();
     });
     if (!read && run.cancel.stop_requested()) {

@@ -86,7 +86,7 @@ bool JobRun::has_left_half() {
     return owns_destination || (left && left->written_path == destination_of(job).path);
 }
 
-void JobRun::report_progress(std::uint64_t transferred) {
+void JobRun::report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked) {
     {
         const auto state = queue->lock();
         if (stalled.stop_requested())
@@ -94,10 +94,11 @@ void JobRun::report_progress(std::uint64_t transferred) {
         if (auto* stored = state->find(job.jobId)) {
             stored->record.transferredBytes = transferred;
             stored->record.keptBytes = job.keptBytes;
+            stored->record.checkedBytes = checked;
         }
     }
     app.emit("sftp-job-progress-" + job.jobId,
-             JobProgressPayload{transferred, job.totalBytes.value_or(0), {}, job.keptBytes});
+             JobProgressPayload{transferred, job.totalBytes.value_or(0), checked, job.keptBytes});
 }
 
 void JobRun::report_kept(std::uint64_t size) {
@@ -106,11 +107,6 @@ void JobRun::report_kept(std::uint64_t size) {
         return;
     job.keptBytes = size;
     report_progress(size);
-}
-
-void JobRun::report_check(std::uint64_t checked, std::uint64_t transferred) {
-    app.emit("sftp-job-progress-" + job.jobId,
-             JobProgressPayload{transferred, job.totalBytes.value_or(0), checked, job.keptBytes});
 }
 
 void JobRun::set_owns_destination(bool owns) {

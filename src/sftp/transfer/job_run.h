@@ -40,11 +40,10 @@ struct JobRun {
     // since.
     bool has_left_half();
 
-    void report_progress(std::uint64_t transferred);
+    // `checked` is how much of the copy was read back so far.
+    void report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked = {});
     // Tells how many bytes an earlier run has transferred, behind which this one goes on.
     void report_kept(std::uint64_t size);
-    // How much of the copy was read back so far.
-    void report_check(std::uint64_t checked, std::uint64_t transferred);
     void set_owns_destination(bool owns);
     // The old file itself is going to be written. Nobody stops half-way through it, and if that fails, a
     // retry makes it whole, however new it is by then.

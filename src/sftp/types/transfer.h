@@ -23,7 +23,8 @@ struct TransferJob {
     JobStatus status{};
     json::Omitted<std::uint64_t> totalBytes; // the source's size when the job was queued
     std::uint64_t transferredBytes = 0;
-    json::Omitted<std::uint64_t> keptBytes; // those of them that an earlier run had transferred
+    json::Omitted<std::uint64_t> keptBytes;    // those of them that an earlier run had transferred
+    json::Omitted<std::uint64_t> checkedBytes; // of an upload that is being read back
     json::Omitted<std::string> errorMessage;
     json::Omitted<ConflictPolicy> conflictPolicy;
     json::Omitted<std::string> parentBatchId;
@@ -31,7 +32,8 @@ struct TransferJob {
 };
 BOOST_DESCRIBE_STRUCT(TransferJob, (),
                       (jobId, sessionId, direction, localPath, remotePath, status, totalBytes,
-                       transferredBytes, keptBytes, errorMessage, conflictPolicy, parentBatchId, currentFile))
+                       transferredBytes, keptBytes, checkedBytes, errorMessage, conflictPolicy, parentBatchId,
+                       currentFile))
 
 // What a folder's transfer leaves out: links, and what is neither a file nor a folder.
 struct LeftOut {
@@ -72,8 +74,8 @@ BOOST_DESCRIBE_STRUCT(FolderReadPayload, (), (sessionId, localPath, remotePath, 
 struct JobProgressPayload {
     std::uint64_t transferredBytes = 0;
     json::Omitted<std::uint64_t> totalBytes;
-    json::Omitted<std::uint64_t> checkedBytes; // of an upload that is being read back
-    json::Omitted<std::uint64_t> keptBytes;    // as in TransferJob
+    json::Omitted<std::uint64_t> checkedBytes; // this and the next as in TransferJob
+    json::Omitted<std::uint64_t> keptBytes;
 };
 BOOST_DESCRIBE_STRUCT(JobProgressPayload, (), (transferredBytes, totalBytes, checkedBytes, keptBytes))
 

@@ -122,7 +122,7 @@ export const nextQuestion = () => ledger.jobs.values().find(isAsking)
 
 export async function answer(job: Job, policy: Policy, forTheRest: boolean) {
   await callCommand('sftp_resolve_conflict', { jobId: job.jobId, policy })
-  if (job.status === 'conflict') Object.assign(job, { status: 'queued', statusHeard: ++ledger.clock })
+  if (job.status === 'conflict') Object.assign(job, { status: 'queued', changedHere: ++ledger.clock })
   if (forTheRest) {
     ledger.answers.set(groupOf(job), policy)
     for (const other of ledger.jobs.values()) answerIfKnown(other)

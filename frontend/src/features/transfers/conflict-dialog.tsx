@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 
-import { callCommand, errorText, listenEvent, useSubscription } from '@/bridge'
+import { callCommand, errorText } from '@/bridge'
 import type { ConflictFileInfo, JobConflictPayload } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
@@ -25,17 +25,12 @@ export function ConflictDialog({ oldest }: { oldest: Job }) {
   const job = isQuiet && shown && isAsking(shown.job) ? shown.job : oldest
   const { jobId } = job
 
-  const wanted = useRef(job)
-  wanted.current = job
-
-  useSubscription(async () => {
-    const show = (question: JobConflictPayload | null) => {
-      if (question && wanted.current === job) setShown({ job, question })
-    }
-    // The job's status can come before its question is stored, and then an event brings the question.
-    const release = await listenEvent(`sftp-job-conflict-${jobId}`, ({ payload }) => show(payload))
-    show(await callCommand('sftp_get_job_conflict', { jobId }))
-    return release
+  useEffect(() => {
+    let isWanted = true
+    void callCommand('sftp_get_job_conflict', { jobId }).then(question => {
+      if (question && isWanted) setShown({ job, question })
+    })
+    return () => void (isWanted = false)
   }, [jobId])
 
   return isQuiet && shown && <Question {...shown} />

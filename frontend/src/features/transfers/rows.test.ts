@@ -13,8 +13,7 @@ const job = (part: Partial<Job>): Job => ({
   totalBytes: 2048,
   transferredBytes: 0,
   drop: 0,
-  statusHeard: 0,
-  bytesHeard: 0,
+  changedHere: 0,
   ...part,
 })
 

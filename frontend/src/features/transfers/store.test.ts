@@ -17,11 +17,6 @@ const argsOf = (command: string) =>
   shell.calls.filter(call => call.command === command).map(({ args }) => args as any)
 const jobOf = (jobId: string) => ledger.ledger.jobs.get(jobId)!
 
-function send(event: string, payload: unknown) {
-  for (const listen of argsOf('plugin:event|listen'))
-    if (listen.event === event) shell.send(listen.handler, { payload })
-}
-
 function list(part: Partial<TransferJob>): string {
   const jobId = `j${listed.length}`
   const paths = { localPath: `/home/${jobId}`, remotePath: `/srv/${jobId}` }
@@ -56,45 +51,31 @@ beforeEach(async () => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('a list that is older than an event does not take it back', async () => {
-  list({ status: 'running', transferredBytes: 10 })
+test('a list that is older than an answer does not bring the question back', async () => {
+  list({ status: 'conflict' })
   await watch()
-  onList = () => {
-    send('sftp-job-progress-j0', { transferredBytes: 100 })
-    send('sftp-job-status-j0', { status: 'completed' })
-  }
-  await mirror.readList('s')
-  expect(jobOf('j0')).toMatchObject({ status: 'completed', transferredBytes: 100 })
+  const reading = mirror.readList('s')
+  await actions.answer(jobOf('j0'), 'skip', false)
+  await reading
+  expect(actions.nextQuestion()).toBeUndefined()
 })
 
-test('a job whose bytes moved before the page listened never looks skipped', async () => {
-  list({})
-  await watch()
-  Object.assign(listed[0]!, { status: 'completed', transferredBytes: 100 })
-  send('sftp-job-status-j0', { status: 'completed' })
-  expect(jobOf('j0').status).not.toBe('completed')
-  await vi.advanceTimersByTimeAsync(300)
-  expect(jobOf('j0')).toMatchObject({ status: 'completed', transferredBytes: 100 })
-})
-
-test('a large folder costs few subscriptions, few lists and few drawings, and nothing once it is done', async () => {
+test('a large folder costs few lists and few drawings, and nothing once it is done', async () => {
   for (let i = 0; i < 20_000; i++) list({ parentBatchId: 'b', status: i < 2 ? 'running' : 'queued' })
   await watch()
   const drawn = vi.fn()
   ledger.useRevision.subscribe(drawn)
   for (let time = 0; time < 10_000; time += 10) {
-    send('sftp-job-progress-j0', { transferredBytes: time })
-    send('sftp-job-status-j1', { status: 'running' })
+    listed[0]!.transferredBytes = time
     await vi.advanceTimersByTimeAsync(10)
   }
-  expect(shell.handlers.size).toBeLessThan(50)
   expect(argsOf('sftp_list_jobs').length).toBeLessThanOrEqual(6)
   expect(drawn.mock.calls.length).toBeLessThanOrEqual(41)
 
   for (const job of listed) job.status = 'completed'
   await vi.advanceTimersByTimeAsync(5000)
   expect(jobOf('j19999').status).toBe('completed')
-  expect([shell.handlers.size, vi.getTimerCount()]).toEqual([0, 0])
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('a list that is slow to read takes a tenth of the time', async () => {
@@ -167,8 +148,8 @@ test('an answer for the rest of a folder holds for questions to come, and for no
   await actions.answer(jobOf('j0'), 'skip', true)
   listed[1]!.status = 'completed'
   await vi.advanceTimersByTimeAsync(0)
-  send('sftp-job-status-j2', { status: 'conflict' })
-  await vi.advanceTimersByTimeAsync(0)
+  listed[2]!.status = 'conflict'
+  await vi.advanceTimersByTimeAsync(300)
   expect(argsOf('sftp_resolve_conflict').map(({ jobId }) => jobId)).toEqual(['j0', 'j1', 'j2'])
   expect(actions.nextQuestion()?.jobId).toBe('j3')
 })

@@ -4,7 +4,6 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import { classes } from '@/ui/classes'
 
 import { act, offers, turnTo } from './actions'
-import { setVisibleJobs } from './mirror'
 import { filesByUrgency, innerRow, type Row } from './rows'
 import { TransferRow } from './transfer-row'
 import type { Job } from './types'
@@ -41,14 +40,6 @@ export function TransferList({
     useFlushSync: false,
   })
   const shown = virtual.getVirtualItems()
-
-  const visibleKeys = shown.map(({ key }) => key).join()
-  useEffect(() => {
-    // Waits, so that rows which are only scrolled past don't count.
-    const timer = setTimeout(() => setVisibleJobs(visibleKeys.split(',')), 100)
-    return () => clearTimeout(timer)
-  }, [visibleKeys])
-  useEffect(() => () => setVisibleJobs([]), [])
 
   const newestDrop = rows[0]?.drop
   useEffect(() => scroller.current?.scrollTo({ top: 0 }), [newestDrop])

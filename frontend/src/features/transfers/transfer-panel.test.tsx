@@ -33,9 +33,8 @@ const pressButton = (label: string) => {
 
 async function jobIs(status: Status) {
   const paths = { localPath: '/home/a', remotePath: '/srv/a' }
-  const heard = { drop: 1, statusHeard: 1, bytesHeard: 1 }
   const job = { jobId: 'j', sessionId: 's', direction: 'upload', totalBytes: 9, transferredBytes: 9 } as const
-  ledger.jobs.set('j', { ...job, ...paths, ...heard, status })
+  ledger.jobs.set('j', { ...job, ...paths, drop: 1, changedHere: 1, status })
   await act(async () => announceNow())
 }
 

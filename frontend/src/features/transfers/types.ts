@@ -10,19 +10,14 @@ export type Policy = Commands['sftp_resolve_conflict']['args']['policy']
 export interface Job extends TransferJob {
   /** The number of the drop or command that brought the job. The panel shows the newest first. */
   drop: number
-  /** How much of an upload was read back so far, to check it. */
-  checkedBytes?: number | undefined
   /** The answer for when the job asks about an existing file: a download can't be queued with a policy. */
   answer?: Policy
   /** The job's question waits until somebody turns to it. */
   isPutOff?: boolean
   /** Somebody has turned to the job's question, and expects it. */
   isExpected?: boolean
-  /**
-   * When the page last heard of status and bytes, by `ledger.clock`: a list that was asked for earlier can be older.
-   */
-  statusHeard: number
-  bytesHeard: number
+  /** When this page has queued or answered the job, by `ledger.clock`: a list that was asked for earlier is older. */
+  changedHere: number
 }
 
 export interface Batch extends TransferBatch {
