@@ -149,7 +149,7 @@ TEST(ChangedHosts, AreThoseWithOtherLevelsOrAnotherTeam) {
                          {"root", {.files = {FileAccess::read}, .filesAsRoot = {true}}},
                          {"files", reads},
                          {"team", {.label = {{.teamId = "t"}}}}};
-    EXPECT_EQ(changed_hosts(before, after), (Ids{"come", "files", "gone", "root", "team"}));
+    EXPECT_EQ(changed_hosts(before, after), (Ids{"files", "gone", "root", "team"}));
 }
 
 } // namespace

@@ -659,7 +659,7 @@ test('a login that is remembered for another user reaches agents once the person
   await shareHost(window, theirs)
   const { client, use } = await connectAgent(await letAgentsIn(window, 'Riser'))
   const whoAmI = server => use('run_command', { server, command: 'id -un' })
-  const waits = async id => (await state()).resolved[id].leadsElsewhere
+  const waits = async id => (await state()).resolved[id].leadsTo
 
   await pick(window, 'own')
   await signInAsRoot()
@@ -697,10 +697,10 @@ test('where a server leads is confirmed only as the person has read it', async (
   await window.click('button', 'Confirm')
   await window.sees('were changed again meanwhile')
   await window.sees('through anna@two.example')
-  assert.ok((await state()).resolved[id].leadsElsewhere)
+  assert.ok((await state()).resolved[id].leadsTo)
   await window.click('button', 'Confirm')
   await dialogIsGone(window)
-  assert.equal((await state()).resolved[id].leadsElsewhere, undefined)
+  assert.equal((await state()).resolved[id].leadsTo, undefined)
 })
 
 test("one no is enough for all questions of an agent's terminals, which name the agent", async t => {

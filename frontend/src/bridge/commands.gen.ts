@@ -1999,7 +1999,6 @@ export interface RememberedSessionRecord {
 export interface ResolvedInfo {
   source: ({ kind: 'host' } & HostSource) | ({ kind: 'folder' } & FolderSource)
   provisional: boolean
-  leadsElsewhere?: boolean
   leadsTo?: RouteStop[]
   active: boolean
   effective: HostShare

@@ -24,19 +24,10 @@ Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string&
         return {};
     }));
     runtime.drop_host(host_id);
-    if (!TRY(runtime.shares(who)).resolved(host_id) && runtime.release_host(host_id) > 0)
-        runtime.emit_changed();
+    if (!TRY(runtime.shares(who)).resolved(host_id))
+        runtime.release_host(host_id);
     runtime.withdraw_idle_questions();
     return {};
-}
-
-Done store_block(AgentsRuntime& runtime, const SignedIn& who, const std::string& host_id, bool blocked) {
-    return runtime.update_grants(who, [&](AgentGrants& grants, const Shares&) {
-        if (blocked)
-            grants.blockedHosts.value.insert(host_id);
-        else
-            grants.blockedHosts.value.erase(host_id);
-    });
 }
 
 // `route` is what the user was told of a host that leads elsewhere than they know.
@@ -45,17 +36,24 @@ State agents_set_host_share(AgentsRuntime& runtime, const std::string& host_id,
     const auto share = input ? std::optional(TRY(checked_share(std::move(*input)))) : std::nullopt;
     const auto who = TRY(runtime.signed_in());
     TRY(store_share(runtime, who, host_id, share));
-    if (share && TRY(runtime.shares(who)).grants->blockedHosts.value.contains(host_id))
-        TRY(store_block(runtime, who, host_id, false));
-    TRY(runtime.confirm_routes(who,
-                               route ? ConfirmedRoutes{{host_id, std::move(route)}} : ConfirmedRoutes()));
+    const auto unblock = [&](AgentGrants& grants, const Shares&) {
+        if (share)
+            grants.blockedHosts.value.erase(host_id);
+    };
+    TRY(runtime.update_grants(who, unblock,
+                              route ? ConfirmedRoutes{{host_id, std::move(route)}} : ConfirmedRoutes()));
     return runtime.snapshot();
 }
 
 // The host is blocked before its own share is removed: in between, its folder's grant would apply.
 State agents_set_host_blocked(AgentsRuntime& runtime, const std::string& host_id, bool blocked) {
     const auto who = TRY(runtime.signed_in());
-    TRY(store_block(runtime, who, host_id, blocked));
+    TRY(runtime.update_grants(who, [&](AgentGrants& grants, const Shares&) {
+        if (blocked)
+            grants.blockedHosts.value.insert(host_id);
+        else
+            grants.blockedHosts.value.erase(host_id);
+    }));
     if (blocked && TRY(runtime.shares(who)).access->hosts.value.contains(host_id))
         TRY(store_share(runtime, who, host_id, std::nullopt));
     return runtime.snapshot();
@@ -68,7 +66,6 @@ State agents_set_folder_grant(AgentsRuntime& runtime, const std::string& folder_
     TRY(runtime.update_grants(who, [&](AgentGrants& grants, const Shares& before) {
         apply_folder_grant(grants, before.tree.get(), folder_id, grant);
     }));
-    TRY(runtime.confirm_routes(who, {}));
     return runtime.snapshot();
 }
 
@@ -81,17 +78,16 @@ Result<void, Refusal> agents_set_tree(AgentsRuntime& runtime, Tree tree) {
 Result<std::vector<std::string>, Refusal> agents_acknowledge_hosts(AgentsRuntime& runtime,
                                                                    const std::vector<std::string>& host_ids,
                                                                    const std::optional<Route>& route) {
-    std::vector<std::string> added;
-    const auto who = TRY(runtime.signed_in());
-    TRY(runtime.update_grants(who, [&](AgentGrants& grants, const Shares& before) {
-        if (before.tree)
-            added = acknowledge(grants, *before.access, *before.tree, host_ids);
-    }));
     ConfirmedRoutes confirmed;
     if (route)
         for (const auto& id : host_ids)
             confirmed.emplace(id, route);
-    TRY(runtime.confirm_routes(who, confirmed));
+    std::vector<std::string> added;
+    const auto note = [&](AgentGrants& grants, const Shares& before) {
+        if (before.tree)
+            added = acknowledge(grants, *before.access, *before.tree, host_ids);
+    };
+    TRY(runtime.update_grants(TRY(runtime.signed_in()), note, confirmed));
     return added;
 }
 
@@ -106,7 +102,7 @@ Result<void, Refusal> agents_confirm_edit(AgentsRuntime& runtime, const std::vec
     ConfirmedRoutes confirmed;
     for (const auto& id : host_ids)
         confirmed.emplace(id, std::nullopt);
-    return runtime.confirm_routes(TRY(runtime.signed_in()), confirmed);
+    return runtime.update_grants(TRY(runtime.signed_in()), [](auto&, auto&) {}, confirmed);
 }
 
 Result<std::vector<std::string>, Refusal> agents_newly_waiting(AgentsRuntime& runtime) {
@@ -133,8 +129,7 @@ Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
     }));
     for (const auto& id : moved) {
         runtime.connections.close_host(id);
-        if (runtime.release_host(id) > 0)
-            runtime.emit_changed();
+        runtime.release_host(id);
     }
     runtime.withdraw_idle_questions();
     return {};

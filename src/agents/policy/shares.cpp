@@ -44,7 +44,7 @@ std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPo
 }
 
 std::optional<Route> Shares::route_to(const std::string& host_id) const {
-    auto route = find_route ? find_route(host_id) : std::nullopt;
+    auto route = find_route(host_id);
     if (!route || !tree)
         return route;
     const auto host = tree->hosts.value.find(host_id);
@@ -56,7 +56,7 @@ std::optional<Route> Shares::route_to(const std::string& host_id) const {
 bool Shares::may_work_as(const std::string& user, const std::string& host_id) const {
     const auto route = route_to(host_id);
     const auto usual = route ? route->back().username : std::nullopt;
-    return !usual || user == usual || (find_typed_user && user == find_typed_user(host_id));
+    return !usual || user == usual || user == find_typed_user(host_id);
 }
 
 std::optional<Resolved> Shares::resolved(const std::string& host_id) const {
@@ -79,42 +79,36 @@ bool Shares::leads_elsewhere(const std::string& host_id) const {
         return false;
     auto now = route_to(host_id);
     // Only the window knows whether another login is remembered for the host. It tells before it names one.
-    if (now && (!tree || (find_typed_user && now->back().username == find_typed_user(host_id))))
+    if (now && (!tree || now->back().username == find_typed_user(host_id)))
         now->back().username.reset();
     return now && !lead_alike(*now, noted->second);
 }
 
-Routes Shares::present_routes() const {
-    Routes present;
-    for (const auto& [id, one] : resolve_all(*access, *grants, tree.get()))
-        if (auto now = one.provisional ? std::nullopt : route_to(id))
-            present.emplace(id, std::move(*now));
-    return present;
-}
-
-Routes Shares::routes_after(const Routes& present, const ConfirmedRoutes& confirmed) const {
+Routes Shares::routes_after(const ConfirmedRoutes& confirmed) const {
     auto routes = grants->routes.value;
-    const auto shared = resolve_all(*access, *grants, tree.get());
+    const auto shared = resolved();
     // A host that nothing shares any more loses its route, since whoever shares it anew looks at it again.
     // Nobody does so to lift a block, so a blocked host keeps the route that the user has confirmed.
     std::erase_if(routes, [&](const auto& noted) {
         return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first) &&
                !grants->blockedHosts.value.contains(noted.first);
     });
-    for (const auto& [id, now] : present) {
-        const auto one = shared.find(id);
-        if (one == shared.end() || one->second.provisional)
+    for (const auto& [id, one] : shared) {
+        const auto now = one.provisional ? std::nullopt : route_to(id);
+        if (!now)
             continue;
+        const auto& user = now->back().username;
+        const bool is_typed = user && user == find_typed_user(id) && !one.leads_elsewhere;
         const auto noted = routes.find(id);
         const auto seen = confirmed.find(id);
         if (seen != confirmed.end() && seen->second)
             routes[id] = *seen->second;
-        else if (noted == routes.end())
-            routes[id] = now;
+        else if (noted == routes.end() || is_typed)
+            routes[id] = *now;
         else if (seen != confirmed.end())
-            noted->second = as_user_of(noted->second, now);
-        else if (lead_alike(noted->second, now))
-            add_known_users(noted->second, now);
+            noted->second = as_user_of(noted->second, *now);
+        else if (lead_alike(noted->second, *now))
+            add_known_users(noted->second, *now);
     }
     return routes;
 }

@@ -35,10 +35,14 @@ struct Shares {
     std::shared_ptr<const Tree> tree; // null until the window has sent it
     TeamPolicies teams;
     // Where a host's records lead now. Nothing for one that isn't loaded.
-    std::function<std::optional<Route>(const std::string& host_id)> find_route = {};
+    std::function<std::optional<Route>(const std::string& host_id)> find_route = [](auto&) {
+        return std::nullopt;
+    };
     // The user whose login somebody has typed for agents on a host. By that they let agents work as that
     // user.
-    std::function<std::optional<std::string>(const std::string& host_id)> find_typed_user = {};
+    std::function<std::optional<std::string>(const std::string& host_id)> find_typed_user = [](auto&) {
+        return std::nullopt;
+    };
 
     // Where a host leads now, and as whom agents sign in there.
     std::optional<Route> route_to(const std::string& host_id) const;
@@ -59,12 +63,9 @@ struct Shares {
     // The same for all hosts that agents can use now.
     ShareMap usable() const;
 
-    // Where the shared hosts lead now. Leaves out those of which the user doesn't know yet that they are
-    // shared.
-    Routes present_routes() const;
-    // The routes to store for the shared hosts when these are the present ones and the user has confirmed the
-    // given ones. A host without a stored route counts as confirmed.
-    Routes routes_after(const Routes& present, const ConfirmedRoutes& confirmed) const;
+    // The routes to store for the shared hosts when the user has confirmed the given ones. A host without a
+    // stored route counts as confirmed, unless the user doesn't know yet that it is shared.
+    Routes routes_after(const ConfirmedRoutes& confirmed) const;
 
   private:
     bool leads_elsewhere(const std::string& host_id) const;

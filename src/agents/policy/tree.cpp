@@ -116,10 +116,6 @@ std::vector<std::string> changed_hosts(const ShareMap& before, const ShareMap& a
             now->second.team() != share.team())
             changed.push_back(id);
     }
-    for (const auto& [id, share] : after)
-        if (!before.contains(id))
-            changed.push_back(id);
-    std::ranges::sort(changed);
     return changed;
 }
 

@@ -55,7 +55,7 @@ std::optional<Resolved> resolve(const std::string& host_id, const AgentAccess& a
 std::map<std::string, Resolved> resolve_all(const AgentAccess& access, const AgentGrants& grants,
                                             const Tree* tree);
 
-// The hosts whose share came, went, or has other levels or another team now. Rules and names don't count.
+// The hosts whose share went, or has other levels or another team now. Rules and names don't count.
 std::vector<std::string> changed_hosts(const ShareMap& before, const ShareMap& after);
 
 // Shares a folder, or without a grant no longer shares it. With a new grant, the hosts that are below the

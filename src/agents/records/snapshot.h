@@ -30,12 +30,11 @@ using Source = std::variant<HostSource, FolderSource>;
 struct ResolvedInfo {
     Source source;
     bool provisional = false;
-    json::Omitted<bool> leadsElsewhere; // the route to the host isn't the one that the user last confirmed
-    json::Omitted<Route> leadsTo;       // where the host leads now, while the user has yet to confirm that
-    bool active = false;                // false when its team doesn't allow agents
+    json::Omitted<Route> leadsTo; // where the host leads now, while the user has yet to confirm that
+    bool active = false;          // false when its team doesn't allow agents
     HostShare effective;
 };
-BOOST_DESCRIBE_STRUCT(ResolvedInfo, (), (source, provisional, leadsElsewhere, leadsTo, active, effective))
+BOOST_DESCRIBE_STRUCT(ResolvedInfo, (), (source, provisional, leadsTo, active, effective))
 
 struct TerminalInfo {
     std::string terminalId;

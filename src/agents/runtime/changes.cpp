@@ -22,18 +22,36 @@ Done AgentsRuntime::update_access(const SignedIn& who, const std::function<Done(
 }
 
 Done AgentsRuntime::update_grants(const SignedIn& who,
-                                  const std::function<void(AgentGrants&, const Shares&)>& change) {
+                                  const std::function<void(AgentGrants&, const Shares&)>& change,
+                                  const ConfirmedRoutes& confirmed) {
     Shares before, after;
-    TRY(with_account(who, [&](Account& account) -> Done {
-        after = before = shares_of(who, account);
+    // The new grants are worked out before the records are locked, since that locks the hosts. If something
+    // else has changed the records meanwhile, it begins anew.
+    for (bool is_saved = false; !is_saved;) {
+        after = before = TRY(shares(who));
         auto grants = *before.grants;
         change(grants, before);
-        TRY(account.save(std::move(grants)));
-        after.grants = account.grants();
-        return {};
-    }));
-    settle(before.usable(), after.usable());
-    emit_changed();
+        after.grants = std::make_shared<AgentGrants>(grants);
+        grants.routes = {after.routes_after(confirmed)};
+        is_saved = TRY(with_account(who, [&](Account& account) -> Result<bool, std::string> {
+            const auto now = shares_of(who, account);
+            if (now.access != before.access || now.grants != before.grants || now.tree != before.tree)
+                return false;
+            if (grants != *before.grants)
+                TRY(account.save(std::move(grants)));
+            after.grants = account.grants();
+            return true;
+        }));
+    }
+    if (after.grants != before.grants) {
+        settle(before.usable(), after.usable());
+        emit_changed();
+    }
+    for (const auto& [id, seen] : confirmed)
+        if (const auto one = seen ? after.resolved(id) : std::nullopt; one && one->leads_elsewhere)
+            return Fail(
+                "This server's address, login or jump hosts were changed again meanwhile. Look at them "
+                "once more.");
     return {};
 }
 
@@ -57,7 +75,7 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
     if (!before.tree || shared_before != shared_after || before.grants != after.grants)
         emit_changed();
     TRY(saved);
-    return confirm_routes(who, {});
+    return update_grants(who, [](auto&, auto&) {});
 }
 
 // Whether the host or a jump host on the way to it is this record, or signs in with it.
@@ -81,70 +99,34 @@ Result<std::vector<std::string>, std::string> AgentsRuntime::hosts_through(const
 }
 
 Result<std::vector<std::string>, std::string> AgentsRuntime::newly_waiting(const SignedIn& who) {
-    const auto now = TRY(shares(who));
-    const auto& told = now.grants->toldOf.value;
-    std::set<std::string> waiting;
     std::vector<std::string> news;
-    for (const auto& [id, one] : now.resolved()) {
-        if (!one.waits() || !now.team_allows(one.share))
-            continue;
-        waiting.insert(id);
-        if (!told.contains(id))
-            news.push_back(id);
-    }
-    if (waiting != told)
-        TRY(with_account(who, [&](Account& account) -> Done {
-            auto grants = *account.grants();
-            grants.toldOf = {waiting};
-            return account.save(std::move(grants));
-        }));
-    return news;
-}
-
-Done AgentsRuntime::confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed) {
-    // The routes are looked up before the records are locked, since that locks the hosts.
-    const auto before = TRY(shares(who));
-    const auto present = before.present_routes();
-    auto known = confirmed;
-    for (const auto& [id, route] : present)
-        if (route.back().username && route.back().username == before.find_typed_user(id) &&
-            !before.resolved(id)->leads_elsewhere)
-            if (auto& seen = known[id]; !seen)
-                seen = route;
-    bool has_changed = false;
-    TRY(with_account(who, [&](Account& account) -> Done {
-        auto routes = shares_of(who, account).routes_after(present, known);
-        has_changed = routes != account.grants()->routes.value;
-        if (!has_changed)
-            return {};
-        auto grants = *account.grants();
-        grants.routes = {std::move(routes)};
-        return account.save(std::move(grants));
+    TRY(update_grants(who, [&](AgentGrants& grants, const Shares& now) {
+        news.clear();
+        auto told = std::exchange(grants.toldOf.value, {});
+        for (const auto& [id, one] : now.resolved())
+            if (one.waits() && now.team_allows(one.share)) {
+                grants.toldOf.value.insert(id);
+                if (!told.contains(id))
+                    news.push_back(id);
+            }
     }));
-    if (has_changed)
-        emit_changed();
-    const auto now = TRY(shares(who));
-    for (const auto& [id, seen] : confirmed)
-        if (const auto one = seen ? now.resolved(id) : std::nullopt; one && one->leads_elsewhere)
-            return Fail(
-                "This server's address, login or jump hosts were changed again meanwhile. Look at them "
-                "once more.");
-    return {};
+    return news;
 }
 
 void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
     for (const auto& id : changed_hosts(before, after)) {
         drop_host(id);
-        if (!after.contains(id) || (before.contains(id) && before.at(id).team() != after.at(id).team()))
+        if (!after.contains(id) || before.at(id).team() != after.at(id).team())
             release_host(id);
     }
     withdraw_idle_questions();
 }
 
-std::size_t AgentsRuntime::release_host(const std::string& host_id) {
+void AgentsRuntime::release_host(const std::string& host_id) {
     app().state<vault::VaultManagerState>()->lock()->forget_logins(
         [&](const vault::TypedLogin& login) { return login.isForAgents && login.hostId == host_id; });
-    return terminals.release_host(host_id);
+    if (terminals.release_host(host_id) > 0)
+        emit_changed();
 }
 
 void AgentsRuntime::withdraw_idle_questions() {

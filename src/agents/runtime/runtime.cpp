@@ -180,7 +180,6 @@ Result<AgentsSnapshot, std::string> AgentsRuntime::snapshot() {
     for (const auto& [id, one] : now.resolved())
         state.resolved.emplace(id, ResolvedInfo{one.source,
                                                 one.provisional,
-                                                if_true(one.leads_elsewhere),
                                                 {one.waits() ? now.route_to(id) : std::nullopt},
                                                 now.team_allows(one.share),
                                                 now.effective(one.share)});

@@ -82,11 +82,14 @@ class AgentsRuntime {
     void log(const AgentIdentity& agent, ActivityEntry entry);
 
     // Each changes a copy of the stored records and saves it. Only then does the change count: agents lose
-    // what it takes from them, and the windows are told.
+    // what it takes from them, and the windows are told. `update_grants` also notes the confirmed routes and
+    // those of newly shared hosts, and fails when a host no longer leads where the user saw it lead. It may
+    // call `change` more than once.
     Result<void, std::string>
     update_access(const SignedIn& who, const std::function<Result<void, std::string>(AgentAccess&)>& change);
     Result<void, std::string>
-    update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
+    update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change,
+                  const ConfirmedRoutes& confirmed = {});
     Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
     // The shared hosts that lead through a record, be it a host or an identity, and that don't wait for the
     // user to confirm them.
@@ -95,9 +98,6 @@ class AgentsRuntime {
     // The shared hosts that wait for the user to confirm them, and of which they haven't been told. From now
     // on they count as told.
     Result<std::vector<std::string>, std::string> newly_waiting(const SignedIn& who);
-    // Stores the routes to these shared hosts, and to newly shared ones, as those that the user has
-    // confirmed. Fails when a host no longer leads where the user saw it lead.
-    Result<void, std::string> confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
     // Starts the agents' server, moves it to another port or stops it, as the account's settings say.
@@ -109,8 +109,8 @@ class AgentsRuntime {
     // terminal is the user's.
     void withdraw_idle_questions();
     // For a host that agents can't use any more: its terminals go to the user, and what was typed for agents
-    // there is forgotten. Gives the number of terminals.
-    std::size_t release_host(const std::string& host_id);
+    // there is forgotten.
+    void release_host(const std::string& host_id);
     // Closes a host's connections and withdraws the questions for its sudo's password.
     void drop_host(const std::string& host_id);
     // Forgets the earlier account. Called at every change of account, under the key manager's lock.

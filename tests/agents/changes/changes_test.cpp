@@ -106,7 +106,7 @@ class Changes : public SharedServer {
         call("ssh_disconnect", {{"sessionId", "once"}});
     }
 
-    bool waits() { return state().resolved.at("web").leadsElsewhere.value_or(false); }
+    bool waits() { return state().resolved.at("web").leadsTo.has_value(); }
 
     // Where "web" leads now, as the user is told it.
     json::Value shown() { return parsed(json::to_text(*state().resolved.at("web").leadsTo)); }
@@ -363,9 +363,9 @@ TEST_F(Changes, OfWhereAServerLeadsAreConfirmedOnlyAsTheUserSawThem) {
     lead_to("10.0.0.3");
     EXPECT_TRUE(confirm_route(seen).contains("were changed again meanwhile"));
     share("web");
-    EXPECT_TRUE(state().resolved.at("web").leadsElsewhere);
+    EXPECT_TRUE(state().resolved.at("web").leadsTo);
     EXPECT_EQ(confirm_shown(), "[]");
-    EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
+    EXPECT_FALSE(state().resolved.at("web").leadsTo);
 }
 
 TEST_F(Changes, OfWhereAServerLeadsAreNotConfirmedByABlockThatEnds) {
@@ -373,13 +373,13 @@ TEST_F(Changes, OfWhereAServerLeadsAreNotConfirmedByABlockThatEnds) {
     put_web_into("f");
     grant_folder("none");
     unshare();
-    EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
+    EXPECT_FALSE(state().resolved.at("web").leadsTo);
     load_host("web", {.name = "web", .host = "10.0.0.1", .port = 22, .username = "anna"});
     block();
     put_web_into("f");
     call("agents_set_host_blocked", {{"hostId", "web"}, {"blocked", false}});
     put_web_into("f");
-    EXPECT_TRUE(state().resolved.at("web").leadsElsewhere);
+    EXPECT_TRUE(state().resolved.at("web").leadsTo);
 }
 
 TEST_F(Changes, OfTheUserAsWhomAgentsSignInNeedTheUsersWord) {

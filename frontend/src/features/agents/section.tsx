@@ -156,7 +156,7 @@ function Shares({ state }: { state: AgentsSnapshot }) {
       .sort((a, b) => byName(a.name, b.name))
   const waits = (id: string) => {
     const share = memberOf(state.resolved, id)
-    return share?.provisional || share?.leadsElsewhere
+    return share?.provisional || share?.leadsTo
   }
   const waiting = Object.keys(state.resolved).filter(waits)
   const shares = [

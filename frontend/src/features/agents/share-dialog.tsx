@@ -146,7 +146,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
           Set here alone. The folder <bdi>{grant.label.name}</bdi> shares this:
         </Note>
       )}
-      {resolved && (resolved.provisional || resolved.leadsElsewhere) && (
+      {resolved && (resolved.provisional || resolved.leadsTo) && (
         <Note icon={TriangleAlert} action={<Button onClick={() => void confirm()}>Confirm</Button>}>
           {resolved.provisional ? (
             <>

@@ -14,7 +14,7 @@ import type { Folder, Host } from '../hosts/types'
 import { readInOrder } from '../records/changes'
 import { useVault } from '../records/vault-store'
 import { openSettingsAt } from '../settings/dialog-store'
-import { applyChange, editShare, readState, useAgents } from './store'
+import { applyChange, editShare, useAgents } from './store'
 
 const teamLabel = (teamId: string | null | undefined) => teamId && { teamId, teamName: teamOf(teamId)?.name }
 
@@ -159,7 +159,6 @@ async function keepInEffect(hostIds: readonly string[]) {
 /** Tells of the servers that agents can't use any more until the person has confirmed them. */
 async function tellOfWaiting() {
   if (!told?.tree) return
-  readState() // no event tells that somebody else has led a server elsewhere
   const ids = await callCommand('agents_newly_waiting')
   const waiting = ids.flatMap(id => useHosts.getState().hosts.get(id) ?? [])
   const [first, ...more] = waiting
