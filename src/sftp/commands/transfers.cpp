@@ -7,6 +7,8 @@
 
 namespace velith::sftp {
 
+using enum SftpTransferDirection;
+
 namespace {
 
 Result<std::string, std::string>
@@ -20,11 +22,12 @@ sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, FileWat
         TRY(gate.allows("file upload"));
     log::debug("[SFTP] Command: sftp_enqueue_upload for session {} local {} → remote {} (batch: {})",
                session_id, local_path, remote_path, batch_id.value_or("-"));
-    return answer(enqueue_upload(sessions.transfer_queue(), {.session_id = session_id,
-                                                             .local_path = local_path,
-                                                             .remote_path = remote_path,
-                                                             .parent_batch_id = batch_id,
-                                                             .conflict_policy = policy}),
+    return answer(enqueue_file(sessions.transfer_queue(), {.sessionId = session_id,
+                                                           .direction = Upload,
+                                                           .localPath = local_path,
+                                                           .remotePath = remote_path,
+                                                           .conflictPolicy = policy,
+                                                           .parentBatchId = batch_id}),
                   "sftp_enqueue_upload failed for " + local_path, "Failed to enqueue upload");
 }
 
@@ -36,24 +39,26 @@ Result<std::string, std::string> sftp_enqueue_download(ssh::UpdateGate& gate, Sf
     TRY(gate.allows("file download"));
     log::debug("[SFTP] Command: sftp_enqueue_download for session {} remote {} → local {} (batch: {})",
                session_id, remote_path, local_path, batch_id.value_or("-"));
-    return answer(
-        enqueue_download(sessions.transfer_queue(), {session_id, local_path, remote_path, batch_id}),
-        "sftp_enqueue_download failed for " + remote_path, "Failed to enqueue download");
+    return answer(enqueue_file(sessions.transfer_queue(), {.sessionId = session_id,
+                                                           .direction = Download,
+                                                           .localPath = local_path,
+                                                           .remotePath = remote_path,
+                                                           .parentBatchId = batch_id}),
+                  "sftp_enqueue_download failed for " + remote_path, "Failed to enqueue download");
 }
 
 // Tells the page a few times a second how many files were found.
-FolderReport folder_report(shell::App app, const TransferRequest& request) {
+FolderReport folder_report(shell::App app, const TransferJob& folder) {
     constexpr std::chrono::milliseconds pause{250};
-    return
-        [app, pause, payload = FolderReadPayload{request.session_id, request.local_path, request.remote_path},
-         next = std::chrono::steady_clock::now() + pause](std::size_t files) mutable {
-            const auto now = std::chrono::steady_clock::now();
-            if (now < next)
-                return;
-            next = now + pause;
-            payload.files = files;
-            app.emit("sftp-folder-read", payload);
-        };
+    return [app, pause, payload = FolderReadPayload{folder.sessionId, folder.localPath, folder.remotePath},
+            next = std::chrono::steady_clock::now() + pause](std::size_t files) mutable {
+        const auto now = std::chrono::steady_clock::now();
+        if (now < next)
+            return;
+        next = now + pause;
+        payload.files = files;
+        app.emit("sftp-folder-read", payload);
+    };
 }
 
 Result<TransferBatch, std::string>
@@ -63,12 +68,10 @@ sftp_enqueue_directory_upload(const shell::App& app, ssh::UpdateGate& gate, Sftp
     TRY(gate.allows("folder upload"));
     log::debug("[SFTP] Command: sftp_enqueue_directory_upload for session {} local {} → remote {}",
                session_id, local_path, remote_path);
-    const TransferRequest request{.session_id = session_id,
-                                  .local_path = local_path,
-                                  .remote_path = remote_path,
-                                  .unsendable = leaves_out.value_or(false) ? Unsendable::leave_out
-                                                                           : Unsendable::refuse_folder};
-    return answer(enqueue_directory_upload(sessions.transfer_queue(), request, folder_report(app, request)),
+    const TransferJob folder{
+        .sessionId = session_id, .direction = Upload, .localPath = local_path, .remotePath = remote_path};
+    return answer(enqueue_folder(sessions.transfer_queue(), folder, leaves_out.value_or(false),
+                                 folder_report(app, folder)),
                   "sftp_enqueue_directory_upload failed for " + local_path,
                   "Failed to enqueue directory upload");
 }
@@ -80,8 +83,9 @@ sftp_enqueue_directory_download(const shell::App& app, ssh::UpdateGate& gate, Sf
     TRY(gate.allows("folder download"));
     log::debug("[SFTP] Command: sftp_enqueue_directory_download for session {} remote {} → local {}",
                session_id, remote_path, local_path);
-    const TransferRequest request{session_id, local_path, remote_path};
-    return answer(enqueue_directory_download(sessions.transfer_queue(), request, folder_report(app, request)),
+    const TransferJob folder{
+        .sessionId = session_id, .direction = Download, .localPath = local_path, .remotePath = remote_path};
+    return answer(enqueue_folder(sessions.transfer_queue(), folder, true, folder_report(app, folder)),
                   "sftp_enqueue_directory_download failed for " + remote_path,
                   "Failed to enqueue directory download");
 }

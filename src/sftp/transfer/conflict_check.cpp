@@ -1,6 +1,7 @@
+#include "sftp/transfer/conflict_check.h"
+
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
-#include "sftp/transfer/conflict_check.h"
 #include "sftp/transfer/copying.h"
 #include "sftp/transfer/halves.h"
 #include "utils/id.h"
@@ -15,16 +16,6 @@ using Kind = FileStatus::Kind;
 
 constexpr int most_rename_tries = 10'000;
 
-template <class T>
-using Checked = Result<T, preflight::Failed>;
-
-using End = Destination; // the source too
-
-End source_of(const TransferJob& job) {
-    const bool is_remote = job.direction == SftpTransferDirection::Download;
-    return {is_remote, is_remote ? job.remotePath : job.localPath};
-}
-
 Found status_of(JobRun& run, const End& end, Links links) {
     auto status = end.is_remote ? run.remote_status(end.path, links) : local_status(end.path, links);
     run.activity.touch();
@@ -32,7 +23,7 @@ Found status_of(JobRun& run, const End& end, Links links) {
 }
 
 // Takes the first free one of "name (1).ending", "name (2).ending", …
-preflight::Proceed generate_rename_path(JobRun& run) {
+Found generate_rename_path(JobRun& run) {
     const auto target = destination_of(run.job);
     // A name that somebody has taken just before the file was made isn't the one to number.
     if (run.wanted_path.empty())
@@ -48,10 +39,10 @@ preflight::Proceed generate_rename_path(JobRun& run) {
         const auto path = path_with(number);
         const auto taken = status_of(run, {target.is_remote, path}, Links::keep);
         if (!taken && run.claim_destination(path))
-            return {taken};
+            return taken;
     }
     run.claim_destination(path_with(id::generate()));
-    return {Fail(NoStatus{})};
+    return Fail(NoStatus{});
 }
 
 JobConflictPayload question(const JobRun& run, const FileStatus& replaced, bool has_changed) {
@@ -76,8 +67,9 @@ Result<void, AppError> require_answer(const Found& found) {
         failed_step("conflict_preflight", "Failed to open remote file", found.error().unanswered->text));
 }
 
-// Whether there is something to copy.
-Checked<bool> look_at_source(JobRun& run) {
+// Otherwise it is a folder that couldn't be read when the transfer of the one above it began, or nothing, and
+// the attempt to open it tells why.
+Result<bool, Ending> is_file_to_copy(JobRun& run) {
     const auto source = source_of(run.job);
     const auto found = status_of(run, source, Links::follow);
     // The source could be a pipe, or a newer file that would be skipped and yet shown as done.
@@ -88,17 +80,17 @@ Checked<bool> look_at_source(JobRun& run) {
     if (run.source.kind != Kind::folder)
         return found.has_value();
     if (!run.job.parentBatchId)
-        return Fail(preflight::Failed("Directory transfer not supported yet."));
+        return Fail(Ending("Directory transfer not supported yet."));
     if (const auto itself = status_of(run, source, Links::keep); !itself || itself->kind != Kind::folder)
-        return Fail(preflight::Failed("A link to a folder is left out: " + source.path));
-    return true;
+        return Fail(Ending("A link to a folder is left out: " + source.path));
+    return false;
 }
 
 // Whether the destination is the beginning of the source that an interrupted run has left. It could pass for
 // a complete file, or for one that is newer than the source. But people take away the end of a file too, such
 // as a key from a list of keys, and that must stay. So the half is one that this queue knows, or it ends with
 // a whole block of the disk.
-Checked<bool> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
+Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
     const auto size = there.size;
     const bool is_known = run.has_left_half();
@@ -118,10 +110,10 @@ Checked<bool> is_half(JobRun& run, const FileStatus& there, ConflictPolicy polic
 }
 
 // Something is at the destination, and the policy says what becomes of it.
-Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const FileStatus& replaced) {
+Result<Found, Ending> apply(ConflictPolicy policy, JobRun& run, const FileStatus& replaced) {
     const auto path = destination_of(run.job).path;
     if (policy == ConflictPolicy::Skip)
-        return preflight::Skip{};
+        return Fail(Ending());
     if (policy == ConflictPolicy::Rename)
         return generate_rename_path(run);
     if (replaced.kind == Kind::link)
@@ -129,31 +121,29 @@ Checked<preflight::Outcome> apply(ConflictPolicy policy, JobRun& run, const File
     // Somebody can have saved the file while the question was open.
     const bool has_changed = !run.is_save && run.expected && !run.expected->may_be_of(replaced.stamp());
     if (policy == ConflictPolicy::Ask || (policy == ConflictPolicy::Overwrite && has_changed))
-        return question(run, replaced, has_changed);
+        return Fail(Ending(question(run, replaced, has_changed)));
     const bool is_newer =
         run.source.modified && replaced.modified && *run.source.modified > *replaced.modified;
     if (policy == ConflictPolicy::OverwriteIfNewer && !is_newer)
-        return preflight::Skip{};
+        return Fail(Ending());
     if (replaced.kind == Kind::special)
         return Fail(not_a_regular_file(path));
     if (policy == ConflictPolicy::OverwriteIfNewer)
         run.expected = replaced.stamp();
-    return preflight::Proceed{replaced};
+    return Found(replaced);
 }
 
 } // namespace
 
-Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run) {
-    if (!TRY(look_at_source(run))) // the attempt to open it tells why
-        return preflight::Proceed{Fail(NoStatus{})};
-    if (run.source.kind == Kind::folder)
-        return preflight::Folder{};
+Result<Found, Ending> conflict_preflight(JobRun& run) {
+    if (!TRY(is_file_to_copy(run)))
+        return Found(Fail(NoStatus{}));
 
     const auto found = status_of(run, destination_of(run.job), Links::keep);
     if (!found) {
         if (!run.is_save) // whoever has agreed to lose the file loses nothing more
             run.expected.reset();
-        return preflight::Proceed{found};
+        return found;
     }
     const auto policy =
         run.job.conflictPolicy.value_or(run.is_save ? ConflictPolicy::Overwrite : ConflictPolicy::Ask);

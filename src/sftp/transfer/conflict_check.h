@@ -4,35 +4,26 @@
 #include "sftp/files/file_status.h"
 #include "sftp/transfer/job_run.h"
 
-#include <variant>
-
 namespace velith::sftp {
 
-namespace preflight {
+// How a run ends.
+struct Ending {
+    Ending(JobStatus status = JobStatus::Completed) : status(status) {}
 
-struct Proceed {
-    Found found; // at the destination
+    Ending(std::string message) : status(JobStatus::Failed), message(std::move(message)) {}
+
+    Ending(const AppError& error) : Ending(error.display()) {}
+
+    Ending(JobConflictPayload question) : status(JobStatus::Conflict), question(std::move(question)) {}
+
+    JobStatus status;
+    std::optional<std::string> message;
+    std::optional<JobConflictPayload> question; // for the user
 };
 
-struct Skip {};
-
-struct Folder {}; // that couldn't be read when the transfer of the folder above it began
-
-struct Failed {
-    explicit Failed(std::string message) : message(std::move(message)) {}
-
-    Failed(const AppError& error) : message(error.display()) {}
-
-    std::string message;
-};
-
-// The payload is the question for the user.
-using Outcome = std::variant<Proceed, Skip, Folder, JobConflictPayload>;
-
-} // namespace preflight
-
-// Looks at the job's source and destination, and applies its conflict policy. With the policy "rename", this
-// finds a free name and makes it the job's destination.
-Result<preflight::Outcome, preflight::Failed> conflict_preflight(JobRun& run);
+// Looks at the job's source and destination, and applies its conflict policy. Gives what is at the
+// destination, or an ending if nothing is to be copied. With the policy "rename", this finds a free name and
+// makes it the job's destination.
+Result<Found, Ending> conflict_preflight(JobRun& run);
 
 } // namespace velith::sftp

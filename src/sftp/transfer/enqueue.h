@@ -3,20 +3,17 @@
 #include "sftp/transfer/folder_jobs.h"
 #include "sftp/transfer/queue.h"
 
-// Turns what the user chose into jobs in the queue. A failure queues nothing; folders that were made stay.
+// Turns what the user chose into jobs in the queue. A job without an id tells what that is and where it goes.
+// A failure queues nothing; folders that were made stay.
 namespace velith::sftp {
 
-// These return the job's id. If the source can't be read, the job fails later. It may be a folder only for a
-// job that belongs to a folder's transfer, and was made for something unread in it.
-Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
-Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
+// Returns the job's id. If the source can't be read, the job fails later. It may be a folder only for a job
+// that belongs to a folder's transfer, and was made for something unread in it.
+Result<std::string, AppError> enqueue_file(TransferQueue& queue, TransferJob job);
 
-// What is in the source folder lands directly in the destination folder. These return when the whole source
-// folder has been read and its files are in the queue.
-Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,
-                                                         const FolderReport& report = {});
-Result<TransferBatch, AppError> enqueue_directory_download(TransferQueue& queue,
-                                                           const TransferRequest& request,
-                                                           const FolderReport& report = {});
+// What is in the source folder lands directly in the destination folder. Returns when the whole source folder
+// has been read and its files are in the queue.
+Result<TransferBatch, AppError> enqueue_folder(TransferQueue& queue, TransferJob folder,
+                                               bool leaves_out = true, const FolderReport& report = {});
 
 } // namespace velith::sftp

@@ -148,24 +148,20 @@ void add_left_out(TransferBatch& batch, const LeftOut& more) {
 
 } // namespace
 
-TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
-                    std::optional<std::uint64_t> size) {
-    return {.jobId = id::generate(),
-            .sessionId = std::move(request.session_id),
-            .direction = direction,
-            .localPath = std::move(request.local_path),
-            .remotePath = std::move(request.remote_path),
-            .status = JobStatus::Queued,
-            .totalBytes = size,
-            .conflictPolicy = request.conflict_policy,
-            .parentBatchId = std::move(request.parent_batch_id)};
-}
-
-Result<void, AppError> make_folders(SftpClient& sftp, SftpTransferDirection direction,
-                                    const TransferRequest& request, FolderTree& tree) {
-    const bool is_upload = direction == Upload;
-    auto unmade = TRY(is_upload ? make_remote_folders(*sftp.for_one_work(), request.remote_path, tree)
-                                : make_local_folders(request.local_path, tree));
+Result<FolderTree, AppError> copy_folders(SftpClient& sftp, const TransferJob& folder, bool leaves_out,
+                                          const std::function<Result<void, AppError>()>& is_wanted,
+                                          const FolderReport& report) {
+    const bool is_upload = folder.direction == Upload;
+    const auto source = source_of(folder).path;
+    auto tree = TRY(is_upload ? collect_local_tree(source, is_wanted, report)
+                              : collect_remote_tree(sftp, source, MAX_DOWNLOAD_ENTRIES, report));
+    TRY(is_wanted());
+    if (!leaves_out && !tree.left_out.empty()) {
+        const auto& [relative, is_link] = tree.left_out.front();
+        return Fail(not_uploaded(remote_child_path(source, relative), is_link));
+    }
+    auto unmade = TRY(is_upload ? make_remote_folders(*sftp.for_one_work(), folder.remotePath, tree)
+                                : make_local_folders(folder.localPath, tree));
     const auto is_lost = [&](const auto& entry) { return is_in(unmade, entry.relative_path); };
     if (!unmade.empty()) {
         std::erase_if(tree.directories, is_lost);
@@ -173,59 +169,52 @@ Result<void, AppError> make_folders(SftpClient& sftp, SftpTransferDirection dire
         std::erase_if(tree.unread, is_lost);
         std::erase_if(tree.left_out, is_lost);
     }
-    const auto& source = is_upload ? request.local_path : request.remote_path;
     for (auto& [relative, reason] : unmade)
         tree.unread.push_back({remote_child_path(source, relative), relative, std::move(reason)});
-    return {};
+    return tree;
 }
 
-std::vector<TransferJob> jobs_for(SftpTransferDirection direction, const TransferRequest& request,
-                                  FolderTree tree) {
+std::vector<TransferJob> jobs_for(const TransferJob& folder, const FolderTree& tree) {
     std::vector<TransferJob> jobs;
-    const auto add = [&](std::string source, const std::string& relative_path,
-                         std::optional<std::uint64_t> size) {
-        auto target = direction == Upload
-                          ? remote_child_path(request.remote_path, relative_path)
-                          : join_under_download_root(request.local_path, relative_path).value().native();
-        if (direction == Download)
-            std::swap(source, target);
-        jobs.push_back(new_job(
-            direction, {request.session_id, std::move(source), std::move(target), request.parent_batch_id},
-            size));
+    const auto add = [&](const std::string& source, const std::string& relative_path) -> TransferJob& {
+        const bool is_upload = folder.direction == Upload;
+        return jobs.emplace_back(TransferJob{
+            .jobId = id::generate(),
+            .sessionId = folder.sessionId,
+            .direction = folder.direction,
+            .localPath = is_upload
+                             ? source
+                             : join_under_download_root(folder.localPath, relative_path).value().native(),
+            .remotePath = is_upload ? remote_child_path(folder.remotePath, relative_path) : source,
+            .parentBatchId = folder.parentBatchId});
     };
-    for (auto& file : tree.files)
-        add(std::move(file.path), file.relative_path, file.size);
-    for (auto& unread : tree.unread) {
-        add(std::move(unread.path), unread.relative_path, {});
-        jobs.back().status = JobStatus::Failed;
-        jobs.back().errorMessage = unread.reason.display();
+    for (const auto& file : tree.files)
+        add(file.path, file.relative_path).totalBytes = file.size;
+    for (const auto& unread : tree.unread) {
+        auto& job = add(unread.path, unread.relative_path);
+        job.status = JobStatus::Failed;
+        job.errorMessage = unread.reason.display();
     }
     return jobs;
 }
 
 Result<void, AppError> queue_folder(JobRun& run) {
     const auto& job = run.job;
-    const bool is_upload = job.direction == Upload;
-    const auto report = [&](std::size_t) { run.activity.touch(); };
     const auto is_wanted = [&]() -> Result<void, AppError> {
         run.activity.touch();
         TRY(go_on(run));
         return {};
     };
-    auto tree = TRY(is_upload ? collect_local_tree(job.localPath, Unsendable::leave_out, is_wanted, report)
-                              : collect_remote_tree(*run.sftp, job.remotePath, MAX_DOWNLOAD_ENTRIES, report));
-    TRY(go_on(run));
-    const TransferRequest request{job.sessionId, job.localPath, job.remotePath, job.parentBatchId};
-    TRY(make_folders(*run.sftp, job.direction, request, tree));
-    const auto left_out = summary_of(tree.left_out);
-    auto jobs = jobs_for(job.direction, request, std::move(tree));
+    const auto tree =
+        TRY(copy_folders(*run.sftp, job, true, is_wanted, [&](std::size_t) { run.activity.touch(); }));
+    auto jobs = jobs_for(job, tree);
 
     const auto state = run.queue->lock();
     TRY(go_on(run));
     const auto batch = std::ranges::find(state->batches, *job.parentBatchId, &TransferBatch::batchId);
     if (batch != state->batches.end()) {
         batch->totalFiles += jobs.size();
-        add_left_out(*batch, left_out);
+        add_left_out(*batch, summary_of(tree.left_out));
     }
     for (auto& inner : jobs)
         state->add(std::move(inner), run.session_client);

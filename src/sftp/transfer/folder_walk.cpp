@@ -139,12 +139,6 @@ Result<FileStatus, AppError> inspect_local(const std::string& path) {
     return status_from(*status);
 }
 
-auto refuse_to_upload(const std::string& path, Kind kind) {
-    return kind == Kind::link
-               ? refusal("Folder upload does not support symbolic links: {}", path)
-               : refusal("Folder upload only supports regular files and directories: {}", path);
-}
-
 Result<std::vector<std::string>, AppError> local_names(const std::string& folder) {
     auto names = local_fs::names_in(folder);
     if (!names)
@@ -246,6 +240,12 @@ Result<void, AppError> add_entries(SftpClient& sftp, Listing& listing, const std
 
 } // namespace
 
+AppError not_uploaded(const std::string& path, bool is_link) {
+    return AppError::InvalidInput((is_link ? "Folder upload does not support symbolic links: "
+                                           : "Folder upload only supports regular files and directories: ") +
+                                  path);
+}
+
 LeftOut summary_of(const std::vector<FolderTree::Unsent>& left_out) {
     LeftOut summary;
     for (const auto& [path, is_link] : left_out) {
@@ -256,12 +256,12 @@ LeftOut summary_of(const std::vector<FolderTree::Unsent>& left_out) {
     return summary;
 }
 
-Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsendable unsendable,
+Result<FolderTree, AppError> collect_local_tree(const std::string& root,
                                                 const std::function<Result<void, AppError>()>& is_wanted,
                                                 const FolderReport& report) {
     const auto own = TRY(inspect_local(root));
     if (own.kind == Kind::link)
-        return refuse_to_upload(root, own.kind);
+        return Fail(not_uploaded(root, true));
     if (own.kind != Kind::folder)
         return refusal("Folder upload requires a directory: {}", root);
     Walk walk(root, report);
@@ -276,10 +276,6 @@ Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsenda
         }
         for (auto& entry : children(*folder, std::move(*names))) {
             const auto status = inspect_local(entry.path);
-            const bool is_unsendable =
-                status && status->kind != Kind::folder && status->kind != Kind::regular;
-            if (is_unsendable && unsendable == Unsendable::refuse_folder)
-                return refuse_to_upload(entry.path, status->kind);
             if (status)
                 walk.add(std::move(entry), *status);
             else

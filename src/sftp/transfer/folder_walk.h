@@ -44,12 +44,12 @@ LeftOut summary_of(const std::vector<FolderTree::Unsent>& left_out);
 // Called after each file or folder that is found, with the number of files so far.
 using FolderReport = std::function<void(std::size_t files)>;
 
-// What to do about links, pipes, sockets and devices in a folder of this computer.
-enum class Unsendable : std::uint8_t { refuse_folder, leave_out };
+// Why the upload of a folder is refused, if it isn't to leave anything out.
+AppError not_uploaded(const std::string& path, bool is_link);
 
 // Both walks go on after what they can't read, unless that is the folder itself. This one ends as soon as
 // `is_wanted` fails.
-Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsendable unsendable,
+Result<FolderTree, AppError> collect_local_tree(const std::string& root,
                                                 const std::function<Result<void, AppError>()>& is_wanted,
                                                 const FolderReport& report = {});
 

@@ -4,14 +4,6 @@
 
 namespace velith::sftp {
 
-namespace {
-
-const std::string& source_path(const TransferJob& job) {
-    return job.direction == SftpTransferDirection::Upload ? job.localPath : job.remotePath;
-}
-
-} // namespace
-
 JobRun::~JobRun() {
     if (asked_ahead)
         asked_ahead->drop();
@@ -63,7 +55,7 @@ std::optional<Half> JobRun::half() {
     if (found == state->halves.end())
         return std::nullopt;
     auto half = found->second;
-    if (half.source_path != source_path(job) || half.source.size != source.size ||
+    if (half.source_path != source_of(job).path || half.source.size != source.size ||
         half.source.modified != source.modified)
         half.size = 0;
     return half;
@@ -72,7 +64,7 @@ std::optional<Half> JobRun::half() {
 void JobRun::note_half(const std::string& path, std::uint64_t size) {
     const auto state = queue->lock();
     if (!stalled.stop_requested())
-        state->halves[half_place()] = {source_path(job), source, size, path};
+        state->halves[half_place()] = {source_of(job).path, source, size, path};
 }
 
 void JobRun::forget_half() {

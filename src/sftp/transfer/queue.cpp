@@ -21,7 +21,7 @@ void remove_left_halves(const SharedQueueState& queue) {
     std::vector<std::string> left;
     {
         const auto state = queue->lock();
-        std::set<Destination> wanted;
+        std::set<End> wanted;
         if (!state->is_shut_down)
             for (const auto& [id, job] : state->jobs)
                 wanted.insert(destination_of(job.record));

@@ -29,7 +29,7 @@ struct StoredJob {
 // The address of the server that has the half, empty for this computer, and the file that it is to become. So
 // after a lost session the next one's jobs go on with its halves, but another server's files are never taken
 // for them.
-using HalfPlace = std::pair<std::string, Destination>;
+using HalfPlace = std::pair<std::string, End>;
 
 // The beginning of a file that a job had copied when it failed.
 struct Half {
@@ -80,7 +80,7 @@ struct QueueState {
     std::vector<TransferJob> transfer_slots;
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
-    std::map<Destination, std::string> given_names;
+    std::map<End, std::string> given_names;
     std::map<HalfPlace, Half> halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;

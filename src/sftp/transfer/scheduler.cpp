@@ -16,7 +16,13 @@ bool runs_a_job(const std::string& session_id, std::span<const TransferJob> runn
 
 } // namespace
 
-Destination destination_of(const TransferJob& job) {
+End source_of(const TransferJob& job) {
+    if (job.direction == SftpTransferDirection::Upload)
+        return {false, job.localPath};
+    return {true, job.remotePath};
+}
+
+End destination_of(const TransferJob& job) {
     if (job.direction == SftpTransferDirection::Upload)
         return {true, job.remotePath};
     return {false, job.localPath};

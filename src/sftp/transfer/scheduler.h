@@ -8,16 +8,17 @@
 
 namespace velith::sftp {
 
-// The file that a job writes. Two jobs that write one file at once destroy it. The session isn't compared,
-// since two sessions may lead to one server, or to servers that share a folder.
-struct Destination {
+// The file that a job reads, or the one that it writes. Two jobs that write one file at once destroy it. The
+// session isn't compared, since two sessions may lead to one server, or to servers that share a folder.
+struct End {
     bool is_remote = false;
     std::string path;
 
-    auto operator<=>(const Destination&) const = default;
+    auto operator<=>(const End&) const = default;
 };
 
-Destination destination_of(const TransferJob& job);
+End source_of(const TransferJob& job);
+End destination_of(const TransferJob& job);
 
 // Finds the next job to start: the jobs of a session start in their order, and a session that runs one
 // already takes no second slot while another session waits. A job whose destination is being written waits

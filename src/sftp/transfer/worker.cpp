@@ -12,12 +12,6 @@ namespace velith::sftp {
 
 namespace {
 
-struct Ending {
-    JobStatus status = JobStatus::Completed;
-    std::optional<std::string> message;         // when it has failed
-    std::optional<JobConflictPayload> question; // when it stops at a conflict
-};
-
 const TransferJob* next_job(const QueueState& state) {
     return state.is_shut_down ? nullptr : state.scheduler.next(state.transfer_slots);
 }
@@ -86,34 +80,26 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
 
 Ending ending_of(const std::string& job_id, const AppError& error) {
     if (is_cancelled_error(error))
-        return {JobStatus::Cancelled};
+        return JobStatus::Cancelled;
     if (is_timed_out(error))
         log::warn("[SFTP Queue] Job {} stalled; freeing its slot", job_id);
-    return {JobStatus::Failed, error.display()};
+    return error;
 }
 
 Ending check_and_execute(JobRun& run, int tries_left = 100) {
     const auto& job_id = run.job.jobId;
-    const auto checked = conflict_preflight(run);
-    if (!checked) {
-        log::warn("[SFTP Queue] Job {} failed during preflight", job_id);
-        return {JobStatus::Failed, checked.error().message};
+    const auto found = conflict_preflight(run);
+    if (!found) {
+        if (found.error().status == JobStatus::Failed)
+            log::warn("[SFTP Queue] Job {} failed during preflight", job_id);
+        if (found.error().status == JobStatus::Completed)
+            log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
+        return found.error();
     }
-    const auto& outcome = *checked;
-    if (const auto* question = std::get_if<JobConflictPayload>(&outcome))
-        return {.status = JobStatus::Conflict, .question = *question};
-    if (std::holds_alternative<preflight::Folder>(outcome)) {
-        const auto queued = queue_folder(run);
-        return queued ? Ending{JobStatus::Completed} : ending_of(job_id, queued.error());
-    }
-    if (std::holds_alternative<preflight::Skip>(outcome)) {
-        log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
-        return {JobStatus::Completed};
-    }
-    const auto& proceed = std::get<preflight::Proceed>(outcome);
-    const auto execute =
-        run.job.direction == SftpTransferDirection::Upload ? execute_job_upload : execute_job_download;
-    const auto executed = execute(run, proceed.found);
+    const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
+    const auto executed = run.source.kind == FileStatus::Kind::folder ? queue_folder(run)
+                          : is_upload                                 ? execute_job_upload(run, *found)
+                                                                      : execute_job_download(run, *found);
     // Somebody has made a file since the destination was found to be free, or changed the one that was there,
     // so check again. For a save of another program the page does that.
     const auto* io = executed ? nullptr : executed.error().as<IoError>();
@@ -124,7 +110,7 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
         // What changes again by the end of the next try may be a log that grows all the time.
         return check_and_execute(run, is_changed ? 0 : tries_left - 1);
     }
-    return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
+    return executed ? Ending() : ending_of(job_id, executed.error());
 }
 
 bool has_left_half(QueueState& state, const std::string& job_id) {
@@ -153,7 +139,7 @@ Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id
 void record(QueueState& state, const std::string& job_id, Ending ending, const std::optional<Stamp>& agreed) {
     // The user isn't asked about a conflict of a job that they have just stopped.
     if (ending.question && state.cancel_tokens.at(job_id).stop_requested())
-        ending = {JobStatus::Cancelled};
+        ending = JobStatus::Cancelled;
     state.cancel_tokens.erase(job_id);
     std::erase_if(state.transfer_slots, [&](const TransferJob& job) { return job.jobId == job_id; });
 

@@ -11,12 +11,21 @@ namespace {
 using support::ScriptedSftpServer;
 using support::SftpRequest;
 
+// What is asked for to have it transferred.
+TransferJob folder(SftpTransferDirection way, const Path& local, const Path& remote,
+                   const std::string& session_id = "s", const std::optional<std::string>& batch_id = {}) {
+    return {.sessionId = session_id,
+            .direction = way,
+            .localPath = local,
+            .remotePath = remote,
+            .parentBatchId = batch_id};
+}
+
 class Folders : public Transfers {
   protected:
     std::string refusal(SftpTransferDirection way, const Path& local, const Path& remote,
                         const std::string& session_id = "s") {
-        const auto enqueue = way == Upload ? enqueue_directory_upload : enqueue_directory_download;
-        const auto batch = enqueue(queue_, {session_id, local, remote}, {});
+        const auto batch = enqueue_folder(queue_, folder(way, local, remote, session_id), false);
         EXPECT_TRUE(queue_.list_all_jobs().empty());
         return batch ? "none" : batch.error().display();
     }
@@ -64,9 +73,8 @@ TEST_P(EitherWay, AFolderStaysClosedToOtherAccounts) {
     put(from_ / "home/.ssh/key", "secret");
     ::chmod((from_ / "home").c_str(), 0750);
     ::chmod((from_ / "home/.ssh").c_str(), 0700);
-    const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
     const auto [local, remote] = way_ == Upload ? std::pair(from_, to_) : std::pair(to_, from_);
-    ASSERT_TRUE(enqueue(queue_, {"s", local / "home", remote / "home"}, {}));
+    ASSERT_TRUE(enqueue_folder(queue_, folder(way_, local / "home", remote / "home")));
     await_all(queue_);
     EXPECT_EQ(permissions_of(to_ / "home"), 0750);
     EXPECT_EQ(permissions_of(to_ / "home/.ssh"), 0700);
@@ -79,8 +87,7 @@ TEST_P(EitherWay, AFolderMayLieBehindALink) {
     ::lchown((here_ / "home").c_str(), 1001, 1001);
     const auto local = here_ / "home/site", remote = there_ / "site";
     put((way_ == Upload ? local : remote) / "sub/file", "x");
-    const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
-    ASSERT_TRUE(enqueue(queue_, {"s", local, remote}, {}));
+    ASSERT_TRUE(enqueue_folder(queue_, folder(way_, local, remote)));
     await_all(queue_);
     EXPECT_EQ(content_of((way_ == Upload ? remote : local) / "sub/file"), "x");
 }
@@ -93,7 +100,7 @@ TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
     create_symlink(Path("/usr"), there_ / "to a folder");
     create_symlink(there_ / "pipe", there_ / "to the pipe");
     create_symlink(there_ / "nothing", there_ / "broken");
-    const auto batch = enqueue_directory_download(queue_, {"s", here_ / "new/copy", there_.path()}).value();
+    const auto batch = enqueue_folder(queue_, folder(Download, here_ / "new/copy", there_.path())).value();
     EXPECT_EQ(batch.totalFiles, 301);
     EXPECT_EQ((std::pair{batch.leftOut->links, batch.leftOut->others}),
               (std::pair<std::uint64_t, std::uint64_t>{3, 1}));
@@ -114,7 +121,6 @@ TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
         permissions(from / "private", std::filesystem::perms::owner_all);
         const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
         open_session("n", as_nobody.client);
-        const auto enqueue = way == Upload ? enqueue_directory_upload : enqueue_directory_download;
         if (way == Upload) {
             // A thread that is made from now on would be nobody's too, for all later tests. So some wait
             // already.
@@ -123,7 +129,7 @@ TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
             ::setfsuid(65534); // for this thread
         }
         const auto batch =
-            way == Upload ? enqueue(queue_, {"s", from, to}, {}) : enqueue(queue_, {"n", to, from}, {});
+            enqueue_folder(queue_, way == Upload ? folder(way, from, to) : folder(way, to, from, "n"));
         ::setfsuid(0);
         ASSERT_TRUE(batch);
         await_all(queue_);
@@ -147,7 +153,8 @@ TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
         if (way == Upload)
             ASSERT_TRUE(queue_.retry_job(again));
         else // as a page does it when the job's session was lost
-            again = enqueue_download(queue_, {"s", to / "private", from / "private", batch->batchId}).value();
+            again = enqueue_file(queue_, folder(way, to / "private", from / "private", "s", batch->batchId))
+                        .value();
         EXPECT_EQ(outcome(again), "completed");
         await_all(queue_);
         EXPECT_EQ(content_of(to / "private/sub/key"), "secret");
@@ -164,7 +171,7 @@ TEST_F(Folders, WhatCouldNotBeReadIsTriedAgainAsTheUserOfThatTime) {
     permissions(there_ / "site/private", std::filesystem::perms::owner_all);
     const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
     open_session("n", as_nobody.client);
-    ASSERT_TRUE(enqueue_directory_download(queue_, {"n", here_ / "copy", there_ / "site"}, {}));
+    ASSERT_TRUE(enqueue_folder(queue_, folder(Download, here_ / "copy", there_ / "site", "n")));
     const support::SftpServer root;
     const auto session = sessions_.get_session("n").value();
     session->set_elevated(std::make_shared<ElevatedBackend>(elevation::RootAccess{}, root.client));
@@ -186,7 +193,7 @@ TEST_F(Folders, AnEntryThatTheServerDoesNotDescribeIsNotLeftOutQuietly) {
         return std::nullopt;
     });
     open_session("u", strict.client());
-    ASSERT_TRUE(enqueue_directory_download(queue_, {"u", here_ / "copy", there_ / "site"}));
+    ASSERT_TRUE(enqueue_folder(queue_, folder(Download, here_ / "copy", there_ / "site", "u")));
     await_all(queue_);
     const auto jobs = queue_.list_all_jobs();
     EXPECT_EQ(jobs.back().errorMessage, "IO error: Failed to inspect remote entry: Permission denied");
@@ -200,7 +207,7 @@ TEST_F(Folders, ALinkToAFileArrivesAsThatFile) {
     put(there_ / "outside", "12345");
     create_directory(there_ / "site");
     create_symlink(there_ / "outside", there_ / "site/link");
-    EXPECT_EQ(enqueue_directory_download(queue_, {"s", here_.path(), there_ / "site"})->totalBytes, 5);
+    EXPECT_EQ(enqueue_folder(queue_, folder(Download, here_.path(), there_ / "site"))->totalBytes, 5);
     await_all(queue_);
     EXPECT_FALSE(is_symlink(here_ / "link"));
     EXPECT_EQ(content_of(here_ / "link"), "12345");
@@ -264,8 +271,7 @@ TEST_F(Folders, ADownloadGoesIntoNoLocalLink) {
     for (const auto* link : {"2/a", "3/a/b", "4/a/b/file"}) {
         create_directories((here_ / link).parent_path());
         create_symlink(elsewhere.path(), here_ / link);
-        ASSERT_TRUE(
-            enqueue_directory_download(queue_, {"s", here_ / std::string(1, link[0]), there_.path()}));
+        ASSERT_TRUE(enqueue_folder(queue_, folder(Download, here_ / std::string(1, link[0]), there_.path())));
         await_all(queue_);
         EXPECT_EQ(queue_.list_all_jobs().back().errorMessage,
                   "Invalid input: Refusing to download through a symbolic link: " + (here_ / link).native());
@@ -281,13 +287,9 @@ TEST_P(EitherWay, AFolderThatCannotBeMadeCostsNoMoreThanItself) {
     put(from_ / "site/open/file", "text");
     create_symlink(Path("other"), from_ / "site/taken/link");
     put(to_ / "copy/taken", "a file");
-    const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
     const auto [local, remote] =
         way_ == Upload ? std::pair(from_ / "site", to_ / "copy") : std::pair(to_ / "copy", from_ / "site");
-    const auto batch = enqueue(
-        queue_,
-        {.session_id = "s", .local_path = local, .remote_path = remote, .unsendable = Unsendable::leave_out},
-        {});
+    const auto batch = enqueue_folder(queue_, folder(way_, local, remote));
     ASSERT_TRUE(batch);
     EXPECT_EQ((std::array{batch->totalFiles, batch->totalDirectories, batch->totalBytes}),
               (std::array<std::uint64_t, 3>{2, 1, 4}));
@@ -420,7 +422,7 @@ TEST_F(Folders, AnUploadGoesOnBehindAColleaguesLink) {
     create_directory(there_ / "www");
     create_symlink(there_ / "disk", there_ / "www/uploads");
     ::lchown((there_ / "www/uploads").c_str(), 1001, 1001);
-    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "www", there_ / "www"}, {}));
+    ASSERT_TRUE(enqueue_folder(queue_, folder(Upload, here_ / "www", there_ / "www")));
     await_all(queue_);
     EXPECT_EQ(content_of(there_ / "www/index.html") + content_of(there_ / "disk/deep/file"), "newnew");
 }
@@ -438,12 +440,11 @@ TEST_F(Folders, AnUploadNeedsItsTopFolderThere) {
 TEST_F(Folders, ALocalWalkEndsWhenNobodyWantsItAnyMore) {
     create_directories(here_ / "a/b/c");
     int looks = 0;
-    const auto tree =
-        collect_local_tree(here_.path(), Unsendable::refuse_folder, [&]() -> Result<void, AppError> {
-            if (++looks == 2)
-                return Fail(AppError::NotFound("SFTP session s"));
-            return {};
-        });
+    const auto tree = collect_local_tree(here_.path(), [&]() -> Result<void, AppError> {
+        if (++looks == 2)
+            return Fail(AppError::NotFound("SFTP session s"));
+        return {};
+    });
     EXPECT_EQ(tree.error().display(), "Not found: SFTP session s");
     EXPECT_EQ(looks, 2);
 }
@@ -453,7 +454,7 @@ TEST_F(Transfers, AFolderGoesOnAsTheUserWithWhomItBegan) {
         put(here_ / "site" / name, name);
     server_.hold(there_ / "site/a");
     server_.hold(there_ / "site/b");
-    ASSERT_TRUE(enqueue_directory_upload(queue_, {"s", here_ / "site", there_ / "site"}, {}));
+    ASSERT_TRUE(enqueue_folder(queue_, folder(Upload, here_ / "site", there_ / "site")));
     server_.await_held(there_ / "site/a");
     server_.await_held(there_ / "site/b");
     support::ScriptedSftpServer root;
