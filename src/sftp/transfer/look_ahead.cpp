@@ -27,9 +27,9 @@ bool is_large(const TransferJob& job) {
 } // namespace
 
 AskedAhead::AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>& sftp, const Clock& clock,
-                       SharedLineRecord line, std::size_t behind)
+                       SharedLineRecord line)
     : path_(job.remotePath), is_download_(is_download(job)), sftp_(sftp), clock_(clock),
-      asked_at_(clock.monotonic()), watch_(job.remotePath), line_(std::move(line)), behind_(behind),
+      asked_at_(clock.monotonic()), watch_(job.remotePath), line_(std::move(line)),
       size_(is_download_ && !is_large(job) ? *job.totalBytes : 0) {
     const auto record = line_->lock();
     record->held += is_download_;
@@ -73,13 +73,8 @@ void AskedAhead::put_questions(SftpClient& sftp) {
 std::optional<RemoteFile> AskedAhead::open_source(SftpClient& sftp, std::uint64_t size) {
     const auto stop = dropped_.get_token();
     auto source = sftp.open(path_, OpenMode::read, {}, stop);
-    if (!source) {
-        if (source.error().is(StatusCode::failure)) { // perhaps the server has no more handles
-            const auto line = line_->lock();
-            line->most_files = std::min(line->most_files, behind_ / 2);
-        }
+    if (!source)
         return std::nullopt;
-    }
     source->expect_size(size);
     if (size > most_fetched)
         return *std::move(source);
@@ -138,7 +133,7 @@ void LookAhead::ask_for_next(const std::string& session_id, const std::shared_pt
         if (behind >= most || large_files >= most_large_files || record.under_way >= record.pace.amount())
             return;
         if (!asked.contains(job->jobId)) {
-            const auto next = std::make_shared<AskedAhead>(*job, sftp, clock_, line, behind);
+            const auto next = std::make_shared<AskedAhead>(*job, sftp, clock_, line);
             asked.emplace(job->jobId, next);
             tasks::spawn([next, sftp] { next->ask(sftp); });
         }

@@ -30,9 +30,8 @@ using SharedLineRecord = std::shared_ptr<Watched<LineRecord>>;
 // first bytes. Answers that are too old aren't given.
 class AskedAhead {
   public:
-    // `behind` is the number of waiting jobs that come before this one in its session.
     AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>& sftp, const Clock& clock,
-               SharedLineRecord line, std::size_t behind);
+               SharedLineRecord line);
 
     // Waits for the answers, and keeps them until they are taken, dropped or too old.
     void ask(std::shared_ptr<SftpClient> sftp);
@@ -65,7 +64,6 @@ class AskedAhead {
     const std::chrono::steady_clock::time_point asked_at_;
     const PathWatch watch_;
     const SharedLineRecord line_;
-    const std::size_t behind_;
     const std::size_t size_; // of what is fetched ahead
     std::size_t under_way_;  // the line's bytes in flight when this was asked, its own included
     std::stop_source dropped_;

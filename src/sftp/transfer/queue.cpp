@@ -12,10 +12,6 @@ using enum JobStatus;
 
 namespace {
 
-void warn_cannot(std::string_view action, const TransferJob& job) {
-    log::warn("[SFTP Queue] Cannot {} job {} with status {}", action, job.jobId, case_name(job.status));
-}
-
 // Removes the halves that lie hidden beside old files of this computer, once no job can go on with them.
 void remove_left_halves(const SharedQueueState& queue) {
     std::vector<std::string> left;
@@ -72,11 +68,8 @@ void TransferQueue::enqueue_batch(const TransferBatch& batch, std::vector<Transf
 }
 
 std::vector<TransferJob> TransferQueue::list_jobs(const std::string& session_id) {
-    std::vector<TransferJob> jobs;
-    const auto state = state_->lock();
-    for (const auto& [place, job] : state->job_order)
-        if (job->record.sessionId == session_id)
-            jobs.push_back(job->record);
+    auto jobs = list_all_jobs();
+    std::erase_if(jobs, [&](const TransferJob& job) { return job.sessionId != session_id; });
     return jobs;
 }
 
@@ -124,53 +117,51 @@ void TransferQueue::clear_finished_jobs(const std::string& session_id) {
     remove_left_halves(state_);
 }
 
-Result<void, AppError> TransferQueue::change_job(const std::string& job_id,
+Result<void, AppError> TransferQueue::change_job(const std::string& job_id, std::string_view action,
+                                                 std::initializer_list<JobStatus> allowed,
                                                  const std::function<void(QueueState&, StoredJob&)>& change) {
     const auto state = state_->lock();
     auto* job = state->find(job_id);
     if (!job)
         return Fail(AppError::NotFound("Job not found: " + job_id));
-    change(*state, *job);
+    const auto status = job->record.status;
+    if (std::ranges::find(allowed, status) != allowed.end())
+        change(*state, *job);
+    else
+        log::warn("[SFTP Queue] Cannot {} job {} with status {}", action, job_id, case_name(status));
     state_->notify();
     return {};
 }
 
 Result<void, AppError> TransferQueue::pause_job(const std::string& job_id) {
-    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
-        if (job.record.status != Queued && job.record.status != Running)
-            return warn_cannot("pause", job.record);
+    return change_job(job_id, "pause", {Queued, Running}, [&](QueueState& state, StoredJob& job) {
         state.fire_token(job_id);
         state.set_job_status(job, Paused);
     });
 }
 
 Result<void, AppError> TransferQueue::resume_job(const std::string& job_id) {
-    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
+    return change_job(job_id, "resume", {Paused, Conflict}, [&](QueueState& state, StoredJob& job) {
         if (job.record.status == Conflict) {
             state.agree_to_overwrite(job);
             log::info("[SFTP Queue] Conflict resumed for job {} with Overwrite policy", job_id);
-        } else if (job.record.status != Paused) {
-            return warn_cannot("resume", job.record);
         }
         state.set_job_status(job, Queued);
     });
 }
 
 Result<void, AppError> TransferQueue::cancel_job(const std::string& job_id) {
-    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
-        if (is_finished(job.record.status))
-            return warn_cannot("cancel", job.record);
+    const auto cancel = [&](QueueState& state, StoredJob& job) {
         state.fire_token(job_id);
         // A running job becomes "cancelled" only when its partial file is removed.
         if (job.record.status != Running)
             state.set_job_status(job, Cancelled);
-    });
+    };
+    return change_job(job_id, "cancel", {Queued, Running, Paused, Conflict}, cancel);
 }
 
 Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id, ConflictPolicy policy) {
-    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
-        if (job.record.status != Conflict)
-            return warn_cannot("resolve conflict for", job.record);
+    return change_job(job_id, "resolve conflict for", {Conflict}, [&](QueueState& state, StoredJob& job) {
         job.record.conflictPolicy = policy;
         if (policy == ConflictPolicy::Overwrite)
             state.agree_to_overwrite(job);
@@ -180,19 +171,12 @@ Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id
 }
 
 Result<void, AppError> TransferQueue::retry_job(const std::string& job_id) {
-    bool is_still_running = false;
-    TRY(change_job(job_id, [&](QueueState& state, StoredJob& job) {
-        is_still_running = state.has_active_token(job_id);
-        if (is_still_running)
-            return;
-        if (job.record.status != Failed && job.record.status != Cancelled)
-            return warn_cannot("retry", job.record);
+    if (state_->lock()->cancel_tokens.contains(job_id))
+        return Fail(AppError::InvalidInput(fmt::format("Job {} is still running; cannot retry yet", job_id)));
+    return change_job(job_id, "retry", {Failed, Cancelled}, [](QueueState& state, StoredJob& job) {
         job.record.transferredBytes = 0;
         state.set_job_status(job, Queued);
-    }));
-    if (is_still_running)
-        return Fail(AppError::InvalidInput(fmt::format("Job {} is still running; cannot retry yet", job_id)));
-    return {};
+    });
 }
 
 void TransferQueue::cancel_running_jobs() {

@@ -54,7 +54,8 @@ class TransferQueue {
     std::function<void()> cancelled_uploads_of(const std::string& session_id) const;
 
   private:
-    Result<void, AppError> change_job(const std::string& job_id,
+    Result<void, AppError> change_job(const std::string& job_id, std::string_view action,
+                                      std::initializer_list<JobStatus> allowed,
                                       const std::function<void(QueueState&, StoredJob&)>& change);
 
     ClientOfSession client_of_;

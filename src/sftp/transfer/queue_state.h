@@ -63,8 +63,6 @@ struct QueueState {
     // The answer to the job's question is to overwrite the file. Call it before the status changes.
     void agree_to_overwrite(StoredJob& job);
 
-    bool has_active_token(const std::string& job_id) const { return cancel_tokens.contains(job_id); }
-
     void fire_token(const std::string& job_id);
 
     shell::App app;
