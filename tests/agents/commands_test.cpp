@@ -288,6 +288,17 @@ TEST_F(Settings, AreWhatAgentsAreTold) {
     EXPECT_EQ(state().hosts.at("b1").files, FileAccess::read_write);
 }
 
+TEST_F(Settings, KeepWhatATeamHadLoweredOnAHostThatHasLeftIt) {
+    set_teams(R"([{"id":"t","limits":{"commands":"ask","files":"read"}}])");
+    share("web", "full", "readWrite", {{"label", label("web", "t")}});
+    share("db", "full", "readWrite", {{"label", label("db", "strict")}}); // that team allows no agents
+    call("agents_update_labels", {{"labels", json::Object{{"web", label("web")}, {"db", label("db")}}}});
+    const auto hosts = state().hosts;
+    EXPECT_EQ(hosts.at("web").levels(), (Limits{CommandLevel::ask, FileAccess::read}));
+    EXPECT_FALSE(hosts.at("web").team());
+    EXPECT_FALSE(hosts.contains("db"));
+}
+
 TEST_F(Settings, KeepServersThatSomebodyElseHasPutIntoAFolderFromAgents) {
     switch_on();
     auto agent = new_agent();

@@ -112,19 +112,30 @@ Result<std::vector<std::string>, Refusal> agents_newly_waiting(AgentsRuntime& ru
 Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
                                            const std::map<std::string, HostLabel>& labels) {
     const auto who = TRY(runtime.signed_in());
-    const auto stored = TRY(runtime.shares(who)).access;
-    if (std::ranges::all_of(stored->hosts.value, [&](const auto& host) {
+    const auto before = TRY(runtime.shares(who));
+    if (std::ranges::all_of(before.access->hosts.value, [&](const auto& host) {
             return !labels.contains(host.first) || labels.at(host.first) == host.second.label.value;
         }))
         return {};
     std::vector<std::string> moved; // hosts that went to another team, whose policy counts from now on
     TRY(runtime.update_access(who, [&](AgentAccess& access) -> Done {
-        for (auto& [id, share] : access.hosts.value)
-            if (const auto label = labels.find(id); label != labels.end()) {
-                if (label->second.teamId != share.team())
-                    moved.push_back(id);
-                share.label = label->second;
+        auto& hosts = access.hosts.value;
+        for (const auto& [id, label] : labels) {
+            const auto host = hosts.find(id);
+            if (host == hosts.end())
+                continue;
+            auto& share = host->second;
+            if (label.teamId != share.team()) {
+                moved.push_back(id);
+                // The earlier team's limits end with the move, which mustn't give agents more rights.
+                if (!before.team_allows(share)) {
+                    hosts.erase(host);
+                    continue;
+                }
+                share = before.effective(share);
             }
+            share.label = label;
+        }
         return {};
     }));
     for (const auto& id : moved) {

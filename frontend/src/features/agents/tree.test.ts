@@ -116,31 +116,6 @@ test('no tree is told while the identities are read anew, without which no remem
   stop()
 })
 
-test('what a team had lowered stays so on a host that has left it, whichever device has moved it', async () => {
-  const full = { commands: 'full', files: 'readWrite', filesAsRoot: false }
-  const label = { name: 'web', hostname: 'web.example', port: 22, username: 'root', teamId: 't' }
-  const hosts = { web: { ...full, label }, db: { ...full, label: { ...label, name: 'db' } } }
-  const ask = { ...full, commands: 'ask' }
-  const resolved = { web: { active: true, effective: ask }, db: { active: false, effective: ask } }
-  const answer = { ...state, approvals: [], hosts, resolved }
-  const shell = fakeShell(command => (command.startsWith('agents') ? answer : 1))
-  useAgents.setState({ state: answer as unknown as AgentsSnapshot })
-  const own = (id: string) =>
-    [id, { id, name: id, host: 'web.example', port: 22, username: 'root', folderId: null } as Host] as const
-  useHosts.setState({ status: 'ready', hosts: new Map([own('web'), own('db')]) })
-  const stop = followTree()
-  await tellTree()
-  stop()
-  const changes = shell.calls.filter(({ command }) => /set|labels/.test(command))
-  expect(changes.map(({ command }) => command)).toEqual([
-    ...['agents_set_host_share', 'agents_set_host_share', 'agents_set_tree', 'agents_update_labels'],
-  ])
-  expect(changes.slice(0, 2).map(({ args }) => args)).toEqual([
-    { hostId: 'web', share: { ...ask, label } },
-    { hostId: 'db', share: null },
-  ])
-})
-
 test("a server counts as deleted only when the vault was read and doesn't have it", () => {
   const isGone = () => shareOf(state as unknown as AgentsSnapshot, { kind: 'host', id: 'gone' }).isGone
   const seen = (['loading', 'failed', 'ready'] as const).map(status => {

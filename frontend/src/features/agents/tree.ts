@@ -112,12 +112,6 @@ async function tell() {
   const hostIds = [...sent.placedHosts]
   sent.placedHosts.clear()
   try {
-    await keepInEffect(
-      Object.entries(state.hosts).flatMap(([id, { label }]) => {
-        const host = hostInTree(hosts, id)
-        return label.teamId && host && host.label.teamId !== label.teamId ? [id] : []
-      }),
-    )
     const text = await treeText(hosts, folders)
     if (text !== sent.tree || !state.treeLoaded) {
       await shell().call('agents_set_tree', `{"tree":${text}}`)
@@ -135,25 +129,6 @@ async function tell() {
     return label && labelText(label) !== labelText(stored.label) ? [[id, label] as const] : []
   })
   if (labels.length > 0) await callCommand('agents_update_labels', { labels: Object.fromEntries(labels) })
-}
-
-/**
- * Lowers the shares of hosts that are leaving their team to what the team's limits allow. The limits end with the move,
- * and agents could otherwise get more rights by it.
- */
-async function keepInEffect(hostIds: readonly string[]) {
-  if (hostIds.length === 0) return
-  const shares = await callCommand('agents_get_state')
-  for (const hostId of hostIds) {
-    const own = memberOf(shares.hosts, hostId)
-    const resolved = memberOf(shares.resolved, hostId)
-    if (!own || !resolved) continue
-    const inEffect = resolved.active ? { ...resolved.effective, label: own.label } : null
-    const isLowered = (['commands', 'files', 'filesAsRoot'] as const).some(
-      right => own[right] !== inEffect?.[right],
-    )
-    if (isLowered) await applyChange(callCommand('agents_set_host_share', { hostId, share: inEffect }))
-  }
 }
 
 /** Tells of the servers that agents can't use any more until the person has confirmed them. */
