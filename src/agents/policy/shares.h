@@ -4,12 +4,12 @@
 
 #include <functional>
 
-// A server that came into a shared folder from elsewhere, or leads elsewhere than the person knows, is not
-// there for agents until the person confirms it. Whoever names it is told just that.
+// A server that came into a shared folder from elsewhere, leads elsewhere than the person knows, or signs
+// agents in as a user that the person hasn't allowed, is not there for agents until the person confirms it.
+// Whoever names it is told just that.
 //
-// Where a server leads is the whole way to it: the addresses, the jump hosts and the users. What the person
-// edits themselves they know, except for one thing: what agents may do as one user they may do as another
-// only once the person has confirmed that.
+// Where a server leads is the whole way to it, with its jump hosts and their users. What the person edits
+// themselves they know. They allow a user by sharing or confirming the server, or by signing in for an agent.
 namespace velith::agents {
 
 inline constexpr char no_longer_shared[] = "This server is no longer shared with AI agents.";
