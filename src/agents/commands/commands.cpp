@@ -17,7 +17,7 @@ Result<void, Refusal> agents_answer_password(AgentsRuntime& runtime, const std::
                                              SecureString password) {
     if (const auto sendable = sftp::elevation::check_sendable(password); !sendable)
         return Fail(sendable.error().user_message());
-    return runtime.approvals.answer_password(id, std::move(password));
+    return runtime.approvals.answer(id, std::move(password));
 }
 
 Result<bool, Refusal> agents_bridge_answer(AgentsRuntime& runtime, const std::string& request_id,

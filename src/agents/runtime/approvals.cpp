@@ -22,15 +22,7 @@ Approvals::Ending Approvals::wait(const Ticket& ticket) {
     return ticket.ending.peek().value_or(Fail(Unanswered::withdrawn));
 }
 
-Result<void, std::string> Approvals::answer(const std::string& id, ApprovalAnswer answer) {
-    return reply(id, answer);
-}
-
-Result<void, std::string> Approvals::answer_password(const std::string& id, SecureString password) {
-    return reply(id, std::move(password));
-}
-
-Result<void, std::string> Approvals::reply(const std::string& id, Reply reply) {
+Result<void, std::string> Approvals::answer(const std::string& id, Reply reply) {
     expire_overdue();
     const auto table = table_.lock();
     const auto found =
@@ -63,29 +55,13 @@ void Approvals::expire_overdue() {
            Unanswered::expired);
 }
 
-Approvals::Ids Approvals::withdraw(const std::string& id) {
-    return end_if([&](const Pending& one) { return one.request.id == id; }, Unanswered::withdrawn);
-}
-
-Approvals::Ids Approvals::withdraw_agent(const std::string& key_id) {
-    return end_if([&](const Pending& one) { return one.request.agentId == key_id; }, Unanswered::withdrawn);
-}
-
-Approvals::Ids Approvals::withdraw_passwords(const std::string& host_id) {
-    return end_if(
-        [&](const Pending& one) {
-            return one.request.kind == ApprovalKind::sudo_password && one.request.hostId == host_id;
-        },
-        Unanswered::withdrawn);
-}
-
-Approvals::Ids Approvals::withdraw_all() {
-    return end_if([](const Pending&) { return true; }, Unanswered::withdrawn);
+Approvals::Ids Approvals::withdraw(const std::function<bool(const ApprovalRequest&)>& is_chosen) {
+    return end_if([&](const Pending& one) { return is_chosen(one.request); }, Unanswered::withdrawn);
 }
 
 Approvals::Ids Approvals::reset_for_owner(std::uint64_t epoch) {
     table_.lock()->owner = epoch;
-    return withdraw_all();
+    return withdraw([](auto&) { return true; });
 }
 
 Approvals::Ids Approvals::end_if(const std::function<bool(const Pending&)>& is_chosen, Unanswered why) {

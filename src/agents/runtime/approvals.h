@@ -30,10 +30,9 @@ class Approvals {
     std::optional<Ticket> open(std::uint64_t epoch, ApprovalRequest request);
     Ending wait(const Ticket& ticket);
 
-    // Both fail when the question is no longer open. A yes to a question for a password fails too, as does a
+    // Fails when the question is no longer open. A yes to a question for a password fails too, as does a
     // password for any other question; the question then stays open.
-    Result<void, std::string> answer(const std::string& id, ApprovalAnswer answer);
-    Result<void, std::string> answer_password(const std::string& id, SecureString password);
+    Result<void, std::string> answer(const std::string& id, Reply reply);
 
     // The oldest first.
     std::vector<ApprovalRequest> open_requests();
@@ -41,11 +40,8 @@ class Approvals {
     // computer sleeps.
     void expire_overdue();
 
-    // Each gives the ids of the questions that it has withdrawn.
-    Ids withdraw(const std::string& id);
-    Ids withdraw_agent(const std::string& key_id);
-    Ids withdraw_passwords(const std::string& host_id);
-    Ids withdraw_all();
+    // Both give the ids of the questions that they have withdrawn.
+    Ids withdraw(const std::function<bool(const ApprovalRequest&)>& is_chosen);
     Ids reset_for_owner(std::uint64_t epoch);
 
   private:
@@ -60,7 +56,6 @@ class Approvals {
         std::list<Pending> pending; // in the order in which they were asked
     };
 
-    Result<void, std::string> reply(const std::string& id, Reply reply);
     Ids end_if(const std::function<bool(const Pending&)>& is_chosen, Unanswered why);
 
     const Clock& clock_;

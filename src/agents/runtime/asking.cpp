@@ -20,7 +20,7 @@ Approvals::Ending put_question(AgentsRuntime& runtime, const AgentIdentity& agen
         runtime.notices.call_attention(app, agent.owner_epoch, request);
         app.emit(approval_requested_event, request);
     } else {
-        runtime.approvals.withdraw(request.id);
+        runtime.approvals.withdraw([&](const auto& open) { return open.id == request.id; });
     }
     auto ending = runtime.approvals.wait(*ticket);
     runtime.notices.take_back(app, request.id);

@@ -125,7 +125,7 @@ void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
 void AgentsRuntime::release_host(const std::string& host_id) {
     app().state<vault::VaultManagerState>()->lock()->forget_logins(
         [&](const vault::TypedLogin& login) { return login.isForAgents && login.hostId == host_id; });
-    if (terminals.release_host(host_id) > 0)
+    if (terminals.release([&](const AgentTerminal& one) { return one.host_id == host_id; }) > 0)
         emit_changed();
 }
 
@@ -134,14 +134,21 @@ void AgentsRuntime::withdraw_idle_questions() {
     const auto now = who ? shares(*who) : Result<Shares, std::string>(Fail(who.error()));
     if (!now)
         return;
-    for (const auto& asked : approvals.open_requests())
-        if (!now->usable(asked.hostId) || (asked.terminalId && !terminals.is_an_agents(*asked.terminalId)))
-            emit_resolved(approvals.withdraw(asked.id));
+    std::set<std::string> idle;
+    for (const auto& asked : approvals.open_requests()) {
+        const auto share = now->usable(asked.hostId);
+        if (!share || (asked.kind == ApprovalKind::sudo_password && !share->levels().allows_root()) ||
+            (asked.terminalId && !terminals.is_an_agents(*asked.terminalId)))
+            idle.insert(asked.id);
+    }
+    emit_resolved(approvals.withdraw([&](const auto& asked) { return idle.contains(asked.id); }));
 }
 
 void AgentsRuntime::drop_host(const std::string& host_id) {
     connections.close_host(host_id);
-    emit_resolved(approvals.withdraw_passwords(host_id));
+    emit_resolved(approvals.withdraw([&](const ApprovalRequest& asked) {
+        return asked.kind == ApprovalKind::sudo_password && asked.hostId == host_id;
+    }));
 }
 
 Done AgentsRuntime::set_team_policy(const SignedIn& who, TeamPolicies teams) {
@@ -156,15 +163,10 @@ Done AgentsRuntime::set_team_policy(const SignedIn& who, TeamPolicies teams) {
         if (!teams.contains(id))
             gone.insert(id);
     connections.close_teams(gone);
-    terminals.release_teams(gone);
-
-    if (const auto without_root = teams_losing_root(before, teams); !without_root.empty()) {
-        if (const auto now = shares(who))
-            for (const auto& [id, one] : now->resolved())
-                if (one.share.team() && without_root.contains(*one.share.team()))
-                    emit_resolved(approvals.withdraw_passwords(id));
-        connections.drop_root_teams(without_root);
-    }
+    terminals.release([&](const AgentTerminal& terminal) {
+        return std::ranges::any_of(terminal.teams, [&](const auto& team) { return gone.contains(team); });
+    });
+    connections.drop_root_teams(teams_losing_root(before, teams));
     withdraw_idle_questions();
     emit_changed();
     return {};
@@ -211,9 +213,10 @@ void AgentsRuntime::apply() {
 }
 
 void AgentsRuntime::wind_down(const std::optional<std::string>& key_id) {
-    emit_resolved(key_id ? approvals.withdraw_agent(*key_id) : approvals.withdraw_all());
+    const auto is_ended = [&](const std::string& agent_id) { return !key_id || agent_id == key_id; };
+    emit_resolved(approvals.withdraw([&](const auto& asked) { return is_ended(asked.agentId); }));
     stop_work(key_id);
-    terminals.release(key_id);
+    terminals.release([&](const AgentTerminal& terminal) { return is_ended(terminal.agent_id); });
     if (!key_id)
         connections.close_all();
 }

@@ -70,18 +70,8 @@ bool Terminals::take_over(const std::string& session_id) {
     return is_found;
 }
 
-std::size_t Terminals::release(const std::optional<std::string>& agent_id) {
-    return remove_if([&](const auto& terminal) { return !agent_id || terminal.agent_id == agent_id; }, true);
-}
-
-std::size_t Terminals::release_host(const std::string& host_id) {
-    return remove_if([&](const auto& terminal) { return terminal.host_id == host_id; }, true);
-}
-
-std::size_t Terminals::release_teams(const std::set<std::string>& team_ids) {
-    const auto is_named = [&](const std::string& id) { return team_ids.contains(id); };
-    return remove_if([&](const auto& terminal) { return std::ranges::any_of(terminal.teams, is_named); },
-                     true);
+std::size_t Terminals::release(const Choice& is_chosen) {
+    return remove_if(is_chosen, true);
 }
 
 std::size_t Terminals::remove_if(const Choice& is_chosen, bool is_release) {

@@ -31,6 +31,8 @@ struct AgentTerminal {
 
 class Terminals {
   public:
+    using Choice = std::function<bool(const AgentTerminal&)>;
+
     Taps taps;
 
     // Reserves room for one more terminal of an agent, as long as the result lives. Null when the agent has
@@ -52,17 +54,13 @@ class Terminals {
     // agent's.
     bool take_over(const std::string& session_id);
 
-    // Each takes some terminals from the agents and gives their number. The tabs stay open for the user.
-    std::size_t release(const std::optional<std::string>& agent_id); // without an id, those of all agents
-    std::size_t release_host(const std::string& host_id);
-    std::size_t release_teams(const std::set<std::string>& team_ids);
+    // Takes some terminals from the agents and gives their number. The tabs stay open for the user.
+    std::size_t release(const Choice& is_chosen);
 
     // The sessions of the terminals that have become the user's since the last call.
     std::vector<std::string> take_handed_over();
 
   private:
-    using Choice = std::function<bool(const AgentTerminal&)>;
-
     std::size_t remove_if(const Choice& is_chosen, bool is_release);
 
     struct Table {

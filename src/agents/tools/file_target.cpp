@@ -13,17 +13,6 @@ namespace elevation = sftp::elevation;
 
 constexpr int most_passwords = 3;
 
-Result<void, std::string> root_still_shared(const Mandate& mandate) {
-    const auto shares = TRY(mandate.runtime.still_valid(mandate.agent));
-    const auto share = TRY(shares.usable(mandate.target.id));
-    if (const auto decision = decide(share, mandate.action);
-        const auto* refusal = std::get_if<Refuse>(&decision))
-        return Fail(refusal->text);
-    if (!mandate.target.still_leads_there(mandate.runtime.app()))
-        return Fail(ssh::destination_changed);
-    return {};
-}
-
 Result<SecureString, std::string> ask_for_password(const Mandate& mandate, ActivityKind kind,
                                                    const std::string& username, bool was_wrong) {
     auto request = mandate.new_question();
@@ -33,14 +22,14 @@ Result<SecureString, std::string> ask_for_password(const Mandate& mandate, Activ
     request.action = kind;
     request.username = username;
     request.wrongPassword = if_true(was_wrong);
-    TRY(root_still_shared(mandate));
+    TRY(mandate.recheck());
     auto password = ask_password(mandate.runtime, mandate.agent, request);
     mandate.note_answer(password ? Verdict::once : password.error());
     if (!password)
         return Fail(password.error() == Verdict::deny
                         ? "The user did not give velith sudo's password; nothing was done as root."
                         : *refusal_of(password.error()));
-    TRY(root_still_shared(mandate));
+    TRY(mandate.recheck());
     return std::move(*password);
 }
 
@@ -58,7 +47,7 @@ Result<void, std::string> require_confirmed_key(const Mandate& mandate, const Ag
 Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKind kind,
                                              AgentConnection& connection) {
     // The rights may have changed while this call waited for another that asked the user for the password.
-    TRY(root_still_shared(mandate));
+    TRY(mandate.recheck());
     const auto probe = elevation::probe_host(connection.ssh());
     if (!probe)
         return Fail(probe.error().user_message());
@@ -84,21 +73,14 @@ Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKin
     }
 }
 
-Result<SharedSftp, std::string> root_sftp(const Mandate& mandate, ActivityKind kind,
-                                          AgentConnection& connection) {
-    TRY(root_still_shared(mandate));
-    auto session = TRY(connection.root_sftp([&] { return open_as_root(mandate, kind, connection); },
-                                            mandate.stop, mandate.latest_start()));
-    TRY(root_still_shared(mandate));
-    return session;
-}
-
 } // namespace
 
 Result<FileTarget, std::string> FileTarget::open(const Mandate& mandate, ActivityKind kind) {
     const auto connection = TRY(mandate.connection());
+    const auto open_root = [&] { return open_as_root(mandate, kind, *connection); };
     const auto session =
-        TRY(mandate.action.as_root ? root_sftp(mandate, kind, *connection) : connection->sftp(mandate.stop));
+        TRY(mandate.action.as_root ? connection->root_sftp(open_root, mandate.stop, mandate.latest_start())
+                                   : connection->sftp(mandate.stop));
     return FileTarget{connection, session, TRY(mandate.begin_on(*connection))};
 }
 

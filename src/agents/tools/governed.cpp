@@ -35,15 +35,14 @@ class Action {
         if (request)
             mandate_.note_answer(verdict);
         const auto held = mandate_.recheck();
+        const bool has_access = mandate_.runtime.still_valid(mandate_.agent).has_value();
         // A question is also withdrawn when its server isn't shared any more. Then the agent is told that
         // reason, which is in `held`.
-        const bool is_refused = verdict == Verdict::withdrawn && !held && !held.error().is_the_agents;
+        const bool is_refused = verdict == Verdict::withdrawn && !held && has_access;
         if (const auto refusal = refusal_of(verdict); refusal && !is_refused)
             return fail(ActivityOutcome::denied, *refusal);
-        if (!held) {
-            const auto& [text, is_the_agents] = held.error();
-            return is_the_agents ? Outcome::error(text) : fail(ActivityOutcome::refused, text);
-        }
+        if (!held)
+            return has_access ? fail(ActivityOutcome::refused, held.error()) : Outcome::error(held.error());
         // Not before the recheck: what the user has allowed for one machine mustn't become a rule for
         // another.
         if (verdict == Verdict::always)

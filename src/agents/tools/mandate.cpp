@@ -37,9 +37,7 @@ Result<Connections::Connection, std::string> open_connection(const Mandate& mand
     // The connection is listed before the rights are checked: a change that comes after the check finds the
     // connection and closes it.
     const auto connection = runtime.connections.add(*opened);
-    auto held = mandate.recheck_route(before, connection->teams);
-    if (held)
-        held = mandate.recheck_user(connection->username);
+    const auto held = mandate.recheck_opened(before, connection->teams, connection->username);
     if (held)
         return connection;
     runtime.connections.close(*opened);
@@ -48,40 +46,30 @@ Result<Connections::Connection, std::string> open_connection(const Mandate& mand
 
 } // namespace
 
-Result<Shares, Lapse> Mandate::recheck() const {
-    auto shares = runtime.still_valid(agent);
-    if (!shares)
-        return Fail(Lapse{shares.error(), true});
+Result<Shares, std::string> Mandate::recheck() const {
+    auto shares = TRY(runtime.still_valid(agent));
     // Before the share, which waits for a moment while the user edits the server: there would be nothing that
     // they could confirm.
     if (!target.still_leads_there(runtime.app()))
-        return Fail(Lapse{ssh::destination_changed});
-    const auto now = shares->usable(target.id);
-    if (!now)
-        return Fail(Lapse{now.error()});
+        return Fail(ssh::destination_changed);
+    const auto now = TRY(shares.usable(target.id));
     // Before `is_lowered`, since a team's caps also lower the share, and the agent would be told that the
     // user did it.
-    if (shares->effective(target.share) != target.share)
-        return Fail(
-            Lapse{"The organization of this server's team lowered what AI agents may do here while the "
-                  "user was asked. Try again."});
-    if (is_lowered(target.share, *now, action))
-        return Fail(
-            Lapse{"The user lowered what AI agents may do on this server while being asked. Try again."});
-    return std::move(*shares);
+    if (shares.effective(target.share) != target.share)
+        return Fail("The organization of this server's team lowered what AI agents may do here while the "
+                    "user was asked. Try again.");
+    if (is_lowered(target.share, now, action))
+        return Fail("The user lowered what AI agents may do on this server while being asked. Try again.");
+    return shares;
 }
 
-Result<void, std::string> Mandate::recheck_route(const Shares& before,
-                                                 const std::vector<std::string>& teams) const {
+Result<void, std::string> Mandate::recheck_opened(const Shares& before, const std::vector<std::string>& teams,
+                                                  const std::string& user) const {
     const auto now = TRY(recheck());
     for (const auto& team : teams)
         if (before.teams.contains(team) && !now.teams.contains(team))
             return Fail(team_forbids);
-    return {};
-}
-
-Result<void, std::string> Mandate::recheck_user(const std::string& user) const {
-    if (!TRY(runtime.still_valid(agent)).may_work_as(user, target.id))
+    if (!now.may_work_as(user, target.id))
         return Fail(ssh::destination_changed);
     return {};
 }
@@ -157,10 +145,6 @@ Result<AgentConnection::Permit, std::string> Mandate::begin_on(AgentConnection& 
     if (const auto latest = latest_start(); latest && *latest <= std::chrono::steady_clock::now())
         return Fail(began_too_late);
     return permit;
-}
-
-Limits levels_on(const Shares& shares, const std::string& host_id) {
-    return shares.usable(host_id).value_or(HostShare()).levels();
 }
 
 } // namespace velith::agents::tools

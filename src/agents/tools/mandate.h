@@ -6,16 +6,6 @@
 
 namespace velith::agents::tools {
 
-// Why an action that was allowed may no longer begin.
-struct Lapse {
-    std::string text;
-    // Whether the agent has lost all access, not only this server: its key was revoked, its account signed
-    // out or agents were switched off.
-    bool is_the_agents = false;
-
-    operator std::string() const { return text; }
-};
-
 // Whether the user was asked about an action, or for sudo's password, and when they last answered.
 struct Asked {
     bool at_all = false;
@@ -34,14 +24,13 @@ struct Mandate {
 
     // Whether the rights still are what they were, and the server is the same. Call it after every wait,
     // before anything reaches the server.
-    Result<Shares, Lapse> recheck() const;
-    // The same for a connection or terminal that was opened since `before`: no team on its route may have
-    // stopped allowing agents.
-    Result<void, std::string> recheck_route(const Shares& before,
-                                            const std::vector<std::string>& teams) const;
-    // Fails when agents may not work on the target as this user, who has signed in there. The window chooses
-    // the login of its usual user, but until that serves, somebody can have typed another one for themselves.
-    Result<void, std::string> recheck_user(const std::string& user) const;
+    Result<Shares, std::string> recheck() const;
+    // The same for a connection or terminal that was opened since `before`. No team on its route may have
+    // stopped allowing agents, and they must be allowed to work as the user who has signed in: the window
+    // chooses the login of the usual user, but until that serves, somebody can have typed another one for
+    // themselves.
+    Result<void, std::string> recheck_opened(const Shares& before, const std::vector<std::string>& teams,
+                                             const std::string& user) const;
 
     // False while only a new connection would do, and the main window is closed, which says with what to sign
     // in. The user is asked all the same, since the notice of the question leads them to that window.
@@ -62,8 +51,5 @@ struct Mandate {
     // Waits for a permit on the connection, then rechecks the rights. Fails when the user's yes is too old.
     Result<AgentConnection::Permit, std::string> begin_on(AgentConnection& connection) const;
 };
-
-// How much agents may do on a host, for a question to the window: the least when the host isn't shared.
-Limits levels_on(const Shares& shares, const std::string& host_id);
 
 } // namespace velith::agents::tools

@@ -49,21 +49,16 @@ ServerRow row_of(const std::string& id, const HostShare& share) {
 // A server that waits for the user's word is meant only if no other has the name.
 Result<std::string, std::string> id_by_name(const Shares& shares, const std::string& server) {
     const auto name = shown_name(server, "");
-    auto named = shares.resolved();
-    std::erase_if(named, [&](const auto& host) {
-        const auto& [id, one] = host;
-        return !text::equal_ignoring_ascii_case(shown_name(one.share.label.value.name, id), name);
-    });
-    const auto waits = [](const auto& host) { return host.second.waits(); };
-    if (std::ranges::all_of(named, waits) && !named.empty())
-        return named.begin()->first;
-    std::erase_if(named, waits);
-    if (named.empty())
-        return Fail("No shared server has that id or name. Call list_servers.");
-    if (named.size() > 1)
+    std::vector<std::string> known, waiting;
+    for (const auto& [id, one] : shares.resolved())
+        if (text::equal_ignoring_ascii_case(shown_name(one.share.label.value.name, id), name))
+            (one.waits() ? waiting : known).push_back(id);
+    if (known.size() > 1)
         return Fail(
             fmt::format("Several shared servers are called \"{}\"; use the id from list_servers.", server));
-    return named.begin()->first;
+    if (known.empty() && waiting.empty())
+        return Fail("No shared server has that id or name. Call list_servers.");
+    return known.empty() ? waiting.front() : known.front();
 }
 
 } // namespace

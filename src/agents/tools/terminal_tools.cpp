@@ -82,17 +82,20 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
     return terminal;
 }
 
-// Whether the agent may have the terminal that the window has opened for it.
-Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal) {
+// Whether the agent may have the terminal that the window has opened for it, null if that has ended.
+Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal* terminal) {
+    if (!terminal) {
+        TRY(mandate.recheck());
+        return Fail("The terminal's session ended before it could be used.");
+    }
     const auto& expected = mandate.target.destination;
-    if (!expected || !terminal.destination.agrees_with(*expected))
+    if (!expected || !terminal->destination.agrees_with(*expected))
         return Fail(ssh::destination_changed);
     // The recheck uses the terminal's own destination: the user may have typed another login than the host's
     // record had, and have saved it there since.
     auto opened = mandate;
-    opened.target.destination = terminal.destination;
-    TRY(opened.recheck_route(before, terminal.teams));
-    return opened.recheck_user(terminal.destination.host().user());
+    opened.target.destination = terminal->destination;
+    return opened.recheck_opened(before, terminal->teams, terminal->destination.host().user());
 }
 
 Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
@@ -105,29 +108,15 @@ Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::st
     // The terminal is listed before the rights are checked: a change that comes after the check finds the
     // terminal and releases it.
     const auto terminal = attach_terminal(mandate, terminal_id, tab.sessionId);
-    if (const auto held =
-            terminal ? check_opened(mandate, before, *terminal) : mandate.recheck_route(before, {});
-        !held) {
+    if (const auto held = check_opened(mandate, before, terminal.get()); !held) {
         runtime.terminals.remove(terminal_id);
         (void)ssh::disconnect_session(session_manager(runtime), tab.sessionId);
         return Fail(held.error());
     }
-    if (!terminal)
-        return Fail("The terminal's session ended before it could be used.");
     runtime.emit_changed();
     const auto first = read_tap(*terminal, true, 500ms);
     return ActionReport{
         json::to_pretty_text(NewTerminal{first.value_or(TerminalRead()).screen, terminal_id})};
-}
-
-Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& host_id) {
-    const auto shares = runtime.still_valid(agent);
-    TRY(runtime.bridge.ask<JsonText>(
-        runtime.app(), confirm_route_event,
-        HostQuestion{host_id, agent.key_name, shares ? levels_on(*shares, host_id) : Limits()},
-        runtime.timeouts.window, runtime.work_token(agent)));
-    TRY(runtime.signed_in_as(agent.owner_epoch));
-    return {};
 }
 
 // The server of an open terminal. Fails if its records have come to mean another machine or user: a shell of
@@ -147,14 +136,16 @@ Result<Target, std::string> target_of(AgentsRuntime& runtime, const AgentIdentit
 Done reconfirm_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, AgentTerminal& terminal) {
     if (!terminal.needs_reconfirm(runtime.clock.since_boot()))
         return {};
-    const auto confirmed = reconfirm_route(runtime, agent, terminal.host_id);
-    if (confirmed) {
-        terminal.confirmed_at = runtime.clock.since_boot();
-    } else {
+    const auto share = TRY(TRY(runtime.still_valid(agent)).usable(terminal.host_id));
+    const auto confirmed = runtime.bridge.ask<JsonText>(
+        runtime.app(), confirm_route_event, HostQuestion{terminal.host_id, agent.key_name, share.levels()},
+        runtime.timeouts.window, runtime.work_token(agent));
+    if (!confirmed) {
         runtime.release_host(terminal.host_id);
-        runtime.emit_changed();
+        return Fail(confirmed.error());
     }
-    return confirmed;
+    terminal.confirmed_at = runtime.clock.since_boot();
+    return {};
 }
 
 // Notes the keys before they are sent, so that no later question leaves them out. Those that the user has
