@@ -413,7 +413,7 @@ for (const hasEnded of [false, true])
     await becomes(sent, true)
     if (hasEnded) {
       process.kill(pid)
-      await becomes(async () => (await window.call('sftp_list_file_watchers', { sessionId })).length, 0)
+      await becomes(() => existsSync(`/proc/${pid}`), false)
     }
     line.killConnections()
     line.rate.up = Infinity

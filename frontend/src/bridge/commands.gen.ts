@@ -211,7 +211,6 @@ export interface Commands {
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
   sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
   sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
-  sftp_get_file_watcher: { args: { watchId: string }; answer: ActiveWatcher | null }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
   sftp_list_archive_contents: { args: { sessionId: string; archivePath: string }; answer: ArchiveContentEntry[] }
@@ -374,6 +373,7 @@ export interface Events {
   [event: `sftp-job-progress-${string}`]: JobProgressPayload
   [event: `sftp-job-status-${string}`]: JobStatusPayload
   'sftp-session-lost': string
+  'sftp://file-save-cut-off': string
   'sftp://file-watcher-changed': FileWatcherChangedPayload
   'sftp://file-watcher-stopped': string
   'spare-adopted': null

@@ -56,11 +56,6 @@ Result<std::vector<ActiveWatcher>, Refusal> sftp_list_file_watchers(FileWatcherM
     return watchers.list_for_session(session_id);
 }
 
-Result<std::optional<ActiveWatcher>, Refusal> sftp_get_file_watcher(FileWatcherManager& watchers,
-                                                                    const std::string& watch_id) {
-    return watchers.get(watch_id);
-}
-
 Result<std::vector<std::string>, Refusal> sftp_list_files_beside(FileWatcherManager& watchers,
                                                                  const std::string& watch_id) {
     return watchers.list_files_beside(watch_id);
@@ -82,12 +77,12 @@ void register_watcher_commands(shell::Commands& commands) {
     commands.add("sftp_open_with_external", sftp_open_with_external);
     commands.add("sftp_write_watched_file", sftp_write_watched_file);
     commands.add("sftp_list_file_watchers", sftp_list_file_watchers);
-    commands.add("sftp_get_file_watcher", sftp_get_file_watcher);
     commands.add("sftp_list_files_beside", sftp_list_files_beside);
     commands.add("sftp_take_left_copies", sftp_take_left_copies);
     commands.add("sftp_stop_file_watcher", sftp_stop_file_watcher);
     commands.declare_event<FileWatcherChangedPayload>("sftp://file-watcher-changed");
     commands.declare_event<std::string>("sftp://file-watcher-stopped");
+    commands.declare_event<std::string>("sftp://file-save-cut-off");
 }
 
 } // namespace velith::sftp

@@ -107,6 +107,12 @@ bool SaveWatcher::program_ended(Id id, pid_t program, bool was_killed) {
     return true;
 }
 
+bool SaveWatcher::is_unsent(Id id) {
+    const auto state = settled(id);
+    const auto* copy = state->find(id);
+    return copy && copy->is_unsent;
+}
+
 bool SaveWatcher::report_unsent(Id id) {
     const auto state = settled(id);
     const auto* copy = state->find(id);

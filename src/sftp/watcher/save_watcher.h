@@ -48,6 +48,7 @@ class SaveWatcher {
     // that save: then nothing is reported, and the answer is false.
     bool program_ended(Id id, pid_t program, bool was_killed);
 
+    bool is_unsent(Id id);
     // Reports a save again that isn't on the server yet. False when there is none.
     bool report_unsent(Id id);
 

@@ -26,7 +26,6 @@ struct FileWatcherManager::Watcher {
 
     const fs::path copy;
     SaveWatcher::Id saves = 0;
-    std::atomic<bool> is_unanswered = false;          // a save was reported, and no upload has begun since
     std::atomic<bool> has_ended = false;              // its program, and nobody has saved since
     std::atomic<bool> is_stopped = false;             // nobody hears of its saves any more
     Guarded<std::monostate> turn{Rank::watched_file}; // held while the copy is written or its watch ended
@@ -60,8 +59,8 @@ void report_save(shell::App app, const ActiveWatcher& info) {
              FileWatcherChangedPayload{info.watchId, info.sessionId, info.localPath, info.remotePath});
 }
 
-void report_end(shell::App app, const ActiveWatcher& info) {
-    app.emit("sftp://file-watcher-stopped", info.watchId);
+void report_end(shell::App app, const ActiveWatcher& info, bool is_whole = true) {
+    app.emit(is_whole ? "sftp://file-watcher-stopped" : "sftp://file-save-cut-off", info.watchId);
 }
 
 // `program_path` is the program itself, or its desktop entry.
@@ -92,9 +91,9 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
                                                                        const std::string& program_path,
                                                                        const Download& download) {
     log::debug("[SFTP] open_with_external: {} with {}", remote_path, program_path);
-    if (const auto watcher =
-            find([&](auto& info) { return info.sessionId == session_id && info.remotePath == remote_path; }))
-        return reopen(app, watcher, program_path, download);
+    for (const auto& watcher : of_session(session_id))
+        if (watcher->info().remotePath == remote_path)
+            return reopen(app, watcher, program_path, download);
 
     const auto content = TRY(download("open_with_external"));
     const auto folder = session_folder(session_id);
@@ -113,7 +112,6 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
             if (watcher->is_stopped)
                 return;
             watcher->has_ended = false;
-            watcher->is_unanswered = true;
             report_save(app, watcher->info());
         }));
         shared_->table.lock()->watchers[info.watchId] = watcher;
@@ -165,7 +163,7 @@ Result<ActiveWatcher, AppError> FileWatcherManager::reopen(const shell::App& app
 
 Result<void, AppError> FileWatcherManager::write_and_suppress(const std::string& watch_id,
                                                               std::string_view content) {
-    const auto watcher = find([&](auto& info) { return info.watchId == watch_id; });
+    const auto watcher = find(watch_id);
     if (!watcher) {
         log::warn("[FileWatcher] write_and_suppress: Unknown watcher {}", watch_id);
         return {};
@@ -188,7 +186,6 @@ std::optional<SaveUpload> FileWatcherManager::upload_begins(const TransferJob& j
     const auto watcher = of_save(job.localPath, job.remotePath);
     if (!watcher)
         return std::nullopt;
-    watcher->is_unanswered = false;
     const auto replaces = job.conflictPolicy ? std::nullopt : *watcher->stamp.lock();
     const auto ended = [shared = shared_, watcher, changes = shared_->saves.upload_begins(watcher->saves)](
                            const std::optional<Stamp>& uploaded) {
@@ -203,36 +200,31 @@ void FileWatcherManager::listen_for_pages(shell::App app) {
     shared_->arriving_pages =
         app.listen("sftp://file-session-taken-over", [app, manager = *this](const std::string& payload) {
             if (const auto session_id = json::read<std::string>(payload))
-                manager.repeat_unanswered_reports(app, *session_id);
+                manager.repeat_reports(app, *session_id);
         });
 }
 
-void FileWatcherManager::repeat_unanswered_reports(const shell::App& app,
-                                                   const std::string& session_id) const {
-    for (const auto& watcher : watched())
-        if (watcher->info().sessionId == session_id && watcher->is_unanswered) {
-            report_save(app, watcher->info());
-            if (watcher->has_ended)
-                report_end(app, watcher->info());
-        }
+void FileWatcherManager::repeat_reports(const shell::App& app, const std::string& session_id) const {
+    for (const auto& watcher : of_session(session_id)) {
+        const bool had_ended = watcher->has_ended;
+        if (!shared_->saves.report_unsent(watcher->saves) || !had_ended)
+            continue;
+        watcher->has_ended = true; // which a new save would have changed
+        report_end(app, watcher->info());
+    }
 }
 
 std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::string& session_id) {
     std::vector<ActiveWatcher> found;
-    for (const auto& watcher : watched())
-        if (watcher->info().sessionId == session_id && (!watcher->has_ended || watcher->is_unanswered))
+    for (const auto& watcher : of_session(session_id))
+        if (!watcher->has_ended || shared_->saves.is_unsent(watcher->saves))
             found.push_back(watcher->info());
     return found;
 }
 
-std::optional<ActiveWatcher> FileWatcherManager::get(const std::string& watch_id) {
-    const auto watcher = find([&](auto& info) { return info.watchId == watch_id; });
-    return watcher ? std::optional(watcher->info()) : std::nullopt;
-}
-
 std::vector<std::string> FileWatcherManager::list_files_beside(const std::string& watch_id) {
     std::vector<std::string> paths;
-    if (const auto watcher = find([&](auto& info) { return info.watchId == watch_id; }))
+    if (const auto watcher = find(watch_id))
         for (const auto& path : files_beside(watcher->copy))
             paths.push_back(text::to_utf8(path.native()));
     return paths;
@@ -251,26 +243,29 @@ std::vector<std::string> FileWatcherManager::take_left() {
 }
 
 std::size_t FileWatcherManager::watcher_count() {
-    return std::ranges::count_if(watched(), [](auto& watcher) { return !watcher->has_ended; });
+    const auto table = shared_->table.lock();
+    return std::ranges::count_if(table->watchers, [](const auto& entry) {
+        return !entry.second->has_ended && !entry.second->is_stopped;
+    });
 }
 
 void FileWatcherManager::stop_watch(const std::string& watch_id) {
-    if (const auto watcher = find([&](auto& info) { return info.watchId == watch_id; })) {
+    if (const auto watcher = find(watch_id)) {
         log::info("[FileWatcher] stop_watch: Stopped watcher {}", watch_id);
         end_watch(*watcher);
     }
 }
 
 void FileWatcherManager::hand_over(const std::string& session_id, const std::string& next_session_id) {
-    for (const auto& watcher : watched())
-        if (auto info = watcher->info(); info.sessionId == session_id) {
-            info.sessionId = next_session_id;
-            watcher->set_info(info);
-        }
+    for (const auto& watcher : of_session(session_id)) {
+        auto info = watcher->info();
+        info.sessionId = next_session_id;
+        watcher->set_info(info);
+    }
 }
 
 void FileWatcherManager::stop_all_for_session(const std::string& session_id) {
-    while (const auto watcher = find([&](auto& info) { return info.sessionId == session_id; })) {
+    for (const auto& watcher : of_session(session_id)) {
         log::info("[FileWatcher] stop_all_for_session: Stopping watcher {} for session {}",
                   watcher->info().watchId, session_id);
         end_watch(*watcher);
@@ -306,20 +301,20 @@ void FileWatcherManager::clean_up() {
         ::rmdir(folder.c_str()); // unless something was kept
 }
 
-std::vector<std::shared_ptr<FileWatcherManager::Watcher>> FileWatcherManager::watched() const {
+std::vector<std::shared_ptr<FileWatcherManager::Watcher>>
+FileWatcherManager::of_session(const std::string& session_id) const {
     std::vector<std::shared_ptr<Watcher>> found;
-    for (const auto& [id, watcher] : shared_->table.lock()->watchers)
-        if (!watcher->is_stopped)
+    const auto table = shared_->table.lock();
+    for (const auto& [id, watcher] : table->watchers)
+        if (!watcher->is_stopped && watcher->info().sessionId == session_id)
             found.push_back(watcher);
     return found;
 }
 
-std::shared_ptr<FileWatcherManager::Watcher>
-FileWatcherManager::find(const std::function<bool(const ActiveWatcher&)>& fits) const {
-    for (const auto& watcher : watched())
-        if (fits(watcher->info()))
-            return watcher;
-    return nullptr;
+std::shared_ptr<FileWatcherManager::Watcher> FileWatcherManager::find(const std::string& watch_id) const {
+    const auto table = shared_->table.lock();
+    const auto found = table->watchers.find(watch_id);
+    return found != table->watchers.end() && !found->second->is_stopped ? found->second : nullptr;
 }
 
 std::shared_ptr<FileWatcherManager::Watcher>
@@ -355,7 +350,7 @@ void FileWatcherManager::program_ended(const shell::App& app, Watcher& watcher, 
     const auto info = watcher.info();
     log::info("[FileWatcher] program_ended: {} is watched on without its program (watch_id={})",
               info.localPath, info.watchId);
-    report_end(app, info);
+    report_end(app, info, is_whole);
 }
 
 } // namespace velith::sftp

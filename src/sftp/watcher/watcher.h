@@ -54,15 +54,13 @@ class FileWatcherManager {
     // save replaces only the text with which its program began.
     std::optional<SaveUpload> upload_begins(const TransferJob& job);
 
-    // A page may be loaded again between the report of a save and its upload. The new page then sends
-    // "sftp://file-session-taken-over", and gets the report again.
+    // When a page is loaded again, or gets a tab from another window, it sends
+    // "sftp://file-session-taken-over". Then it hears again of the saves that aren't on the server.
     void listen_for_pages(shell::App app);
 
-    // The files that seem to be open still, and those with a save that no page has uploaded. One whose
-    // program has ended counts again from its next save on.
+    // The files that seem to be open still, and those with a save that isn't on the server. One whose program
+    // has ended counts again from its next save on.
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
-    // Also one whose program has ended.
-    std::optional<ActiveWatcher> get(const std::string& watch_id);
     // What the copy's program has saved under other names. Nobody uploads that.
     std::vector<std::string> list_files_beside(const std::string& watch_id);
     // What was saved in copies of an earlier velith that was killed, or that kept them since their saves
@@ -87,14 +85,15 @@ class FileWatcherManager {
                                            const std::string& program_path, const Download& download);
     Result<void, AppError> start_program(const shell::App& app, const std::shared_ptr<Watcher>& watcher,
                                          const std::string& program_path);
-    std::vector<std::shared_ptr<Watcher>> watched() const;
-    std::shared_ptr<Watcher> find(const std::function<bool(const ActiveWatcher&)>& fits) const;
+    // Neither gives one that was stopped.
+    std::vector<std::shared_ptr<Watcher>> of_session(const std::string& session_id) const;
+    std::shared_ptr<Watcher> find(const std::string& watch_id) const;
     // The watcher of the copy whose save an upload brings to the server, also one that was stopped. The
     // session isn't compared: an upload may begin before the copy was handed over.
     std::shared_ptr<Watcher> of_save(const std::string& local_path, const std::string& remote_path) const;
     // Removes the copy, unless that alone holds a save.
     void end_watch(Watcher& watcher);
-    void repeat_unanswered_reports(const shell::App& app, const std::string& session_id) const;
+    void repeat_reports(const shell::App& app, const std::string& session_id) const;
     void program_ended(const shell::App& app, Watcher& watcher, pid_t program, bool was_killed,
                        bool was_handed_over);
 

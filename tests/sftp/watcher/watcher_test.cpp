@@ -107,7 +107,7 @@ class OwnEditor : public ServedFolder {
 
     std::string copy() const { return read_file(open_.localPath).value_or("(missing)"); }
 
-    // What the copy held at each report, and "stopped".
+    // What the copy held at each report, "stopped" and "cut off".
     std::string heard() const {
         const std::lock_guard lock(heard_->mutex);
         return heard_->text;
@@ -144,6 +144,8 @@ class OwnEditor : public ServedFolder {
         });
     shell::Subscription ends_ = app_.listen("sftp://file-watcher-stopped",
                                             [heard = heard_](const std::string&) { heard->add("stopped"); });
+    shell::Subscription halves_ = app_.listen(
+        "sftp://file-save-cut-off", [heard = heard_](const std::string&) { heard->add("cut off"); });
 };
 
 TEST_F(OwnEditor, ReportsEachSaveOnceAndWhole) {
@@ -177,7 +179,7 @@ struct LongWaits : OwnEditor {
 TEST_F(LongWaits, ReportNothingOfAProgramThatIsKilledWhileItSaves) {
     open();
     start_doing(R"(exec 4>"$1"; printf hal >&4; kill -9 $$)");
-    expect_heard("[stopped]");
+    expect_heard("[cut off]");
     EXPECT_EQ(copy(), "hal");
 }
 
@@ -409,8 +411,6 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     EXPECT_EQ(upload(), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "two");
     EXPECT_EQ(list(), "[]");
-    EXPECT_EQ(call("sftp_get_file_watcher", fmt::format(R"("watchId":"{}")", open_.watchId)),
-              json::to_text(open_));
     next_page();
     EXPECT_EQ(heard(), "[one][one][two][stopped][two][stopped]");
 }

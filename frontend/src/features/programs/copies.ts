@@ -14,15 +14,16 @@ import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
 import { askForRoot, noLongerRoot } from '../sftp/root-wish'
 import { askServer, bringBack, closeSession, getSession, readAgain } from '../sftp/store'
-import { isFinished } from '../transfers/types'
 import { programName } from './associations'
-import { uploadCopy, type Upload } from './upload'
+import { uploadCopy } from './upload'
 
 export interface Copy extends ActiveWatcher {
   /** How its last save stands; nothing before the first. */
   save?: { state: 'uploading' } | { state: 'saved'; at: number } | Failure
   /** Its program has ended: the row stays only for a save that isn't on the server. */
   hasEnded?: boolean
+  /** Its program was killed while it saved, and the back end watches it no longer. */
+  isCutOff?: boolean
   startedAt?: number
   /** Whether the session was root when the program got the file. */
   wasRoot?: boolean
@@ -118,9 +119,9 @@ const uploads = new Map<string, Promise<void>>()
 const savedAgain = new Set<string>()
 
 /** One upload at a time for a copy: the saves that come meanwhile go up together after it. */
-export function send(watchId: string, upload?: Upload) {
+export function send(watchId: string, overwrites = false) {
   if (uploads.has(watchId)) savedAgain.add(watchId)
-  else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId, upload))
+  else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId, overwrites))
 }
 
 /**
@@ -130,20 +131,20 @@ export function send(watchId: string, upload?: Upload) {
 export function retry(watchId: string) {
   const { sessionId = '', save } = getCopy(watchId) ?? {}
   if (getSession(sessionId)?.isLost) bringBack(sessionId).catch(reportFailure('Could not reconnect'))
-  else send(watchId, { overwrites: save?.state === 'failed' && save.isOutdated })
+  else send(watchId, save?.state === 'failed' && save.isOutdated)
 }
 
 export async function saveAsRoot(watchId: string) {
   if (await askForRoot(getCopy(watchId)?.sessionId ?? '')) send(watchId)
 }
 
-async function sendUntilCurrent(watchId: string, upload?: Upload) {
+async function sendUntilCurrent(watchId: string, overwrites: boolean) {
   change(watchId, { save: { state: 'uploading' } })
   let failure: string | undefined
   let copy = getCopy(watchId)
   do {
-    failure = await askServer(copy!.sessionId, uploadCopy(copy!, upload)).then(() => undefined, errorText)
-    upload = undefined
+    failure = await askServer(copy!.sessionId, uploadCopy(copy!, overwrites)).then(() => undefined, errorText)
+    overwrites = false
     copy = getCopy(watchId)
   } while (savedAgain.delete(watchId) && copy)
   uploads.delete(watchId)
@@ -160,10 +161,6 @@ async function sendUntilCurrent(watchId: string, upload?: Upload) {
     originTabId: null,
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
-
-/** What the back end knows of the copy. Nothing once it is no longer watched. */
-const watcherOf = ({ watchId }: Pick<Copy, 'watchId'>) =>
-  callCommand('sftp_get_file_watcher', { watchId }).catch(() => null)
 
 const changes = {
   changed: 'It was changed there meanwhile.',
@@ -278,24 +275,17 @@ export function handOverCopies(oldId: string, newId: string) {
   for (const copy of copies) if (isUnsent(copy)) send(copy.watchId)
 }
 
-/**
- * Learns which files are open through a session that began before this page was loaded, or in another window. Their
- * last uploads tell whether their saves are on the server.
- */
+async function readCopies(sessionId: string) {
+  const user = openUserId()
+  const watchers = await callCommand('sftp_list_file_watchers', { sessionId })
+  if (openUserId() === user) for (const watcher of watchers) put({ ...getCopy(watcher.watchId), ...watcher })
+}
+
+/** Learns which files are open through a session that began before this page was loaded, or in another window. */
 export async function takeCopies(sessionId: string) {
   await init()
-  const jobs = await callCommand('sftp_list_jobs', { sessionId })
-  const watchers = await callCommand('sftp_list_file_watchers', { sessionId })
-  for (const watcher of watchers) put({ ...getCopy(watcher.watchId), ...watcher })
-  for (const copy of copiesOf(sessionId)) {
-    const job = jobs.findLast(({ localPath }) => localPath === copy.localPath)
-    if (uploads.has(copy.watchId)) continue
-    if (job && !isFinished(job))
-      uploads.set(copy.watchId, sendUntilCurrent(copy.watchId, { underWay: job.jobId }))
-    else if (job && job.status !== 'completed' && !copy.save)
-      noteUnsent(copy, job.errorMessage ?? 'The upload was cancelled.')
-  }
-  // On this event the back end reports the saves that were made while no page listened.
+  await readCopies(sessionId)
+  // On this event the back end reports the saves again that aren't on the server.
   await emitEvent('sftp://file-session-taken-over', sessionId)
 }
 
@@ -314,44 +304,29 @@ function placeOf(sessionId: string): 'here' | 'elsewhere' | undefined {
   return getTabs().some(hasIt) ? 'elsewhere' : undefined
 }
 
-/**
- * Forgets the copies whose file tab is in another window now. That window learns of them from the back end, so those
- * that the back end doesn't list for the session stay here.
- */
+/** Forgets the copies whose file tab is in another window now. That window learns of them from the back end. */
 function leaveToOtherWindows() {
-  for (const copy of allCopies()) if (!copy.hasEnded && placeOf(copy.sessionId) === 'elsewhere') forget(copy)
+  for (const copy of allCopies()) if (!copy.isCutOff && placeOf(copy.sessionId) === 'elsewhere') forget(copy)
 }
 
-async function onChanged(saved: FileWatcherChangedPayload) {
-  const { watchId, sessionId } = saved
-  if (!getCopy(watchId)) {
-    const user = openUserId()
-    if (!user || placeOf(sessionId) !== 'here') return
-    // The program that was started has ended, but another one has the file open too.
-    const watcher = await watcherOf(saved)
-    if (openUserId() !== user) return
-    if (!getCopy(watchId)) put({ programPath: '', ...saved, ...watcher })
-  }
+async function onChanged({ watchId, sessionId }: FileWatcherChangedPayload) {
+  // The program that was started has ended, but another one has the file open too.
+  if (!getCopy(watchId) && placeOf(sessionId) === 'here') await readCopies(sessionId)
   send(watchId)
 }
 
 /** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */
 const atOnce = 3000
 
-async function onStopped(watchId: string) {
-  const user = openUserId()
+async function onStopped(watchId: string, isCutOff = false) {
   // A program can end before `openInProgram` has the answer with its copy's id.
   if (!getCopy(watchId)) await Promise.allSettled(opening.values())
-  const watcher = await watcherOf({ watchId })
   const copy = getCopy(watchId)
-  if (!copy || openUserId() !== user) return
+  if (!copy) return
   void tellOfFilesBeside(copy)
-  if (isUnsent(copy)) return change(watchId, { hasEnded: true })
-  // The back end lets go only of a copy whose program was killed before its save was known to be whole.
-  if (!watcher) {
-    change(watchId, { hasEnded: true })
-    return noteUnsent(copy, 'The program broke off while it saved. Its text may not be whole.')
-  }
+  if (isCutOff || isUnsent(copy)) change(watchId, { hasEnded: true, isCutOff })
+  if (isUnsent(copy)) return
+  if (isCutOff) return noteUnsent(copy, 'The program broke off while it saved. Its text may not be whole.')
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
   toast.warning(
@@ -366,6 +341,7 @@ function init() {
   if (!listening) useSessionStore.subscribe(leaveToOtherWindows)
   return (listening ??= Promise.all([
     listenEvent('sftp://file-watcher-changed', ({ payload }) => void onChanged(payload)),
+    listenEvent('sftp://file-save-cut-off', ({ payload }) => void onStopped(payload, true)),
     listenEvent('sftp://file-watcher-stopped', ({ payload }) => void onStopped(payload)),
   ]))
 }

@@ -3,23 +3,22 @@ import type { ActiveWatcher, JobStatusPayload } from '@/bridge/commands.gen'
 
 import { isFinished } from '../transfers/types'
 
-export interface Upload {
-  /** The person has said that it may replace what somebody else has changed. */
-  overwrites?: boolean
-  /** The job that uploads the copy already. */
-  underWay?: string
-}
-
-/** Writes a local copy over its file on the server, without showing that in the transfer panel. Fails with the reason. */
-export async function uploadCopy(copy: ActiveWatcher, { overwrites = false, underWay }: Upload = {}) {
+/**
+ * Writes a local copy over its file on the server, without showing that in the transfer panel. Fails with the reason,
+ * also when somebody else has changed the file, unless it `overwrites`.
+ */
+export async function uploadCopy(copy: ActiveWatcher, overwrites: boolean) {
   const { sessionId, localPath, remotePath } = copy
   const conflictPolicy = overwrites ? 'overwrite' : null
-  const jobId =
-    underWay ??
-    (await callCommand('sftp_enqueue_upload', { sessionId, localPath, remotePath, conflictPolicy }))
+  const jobId = await callCommand('sftp_enqueue_upload', {
+    sessionId,
+    localPath,
+    remotePath,
+    conflictPolicy,
+  })
   const end = await endOf(sessionId, jobId)
   // The list of finished jobs was cleared just then, so nobody knows how this one went: it runs again.
-  if (!end) return uploadCopy(copy, { overwrites })
+  if (!end) return uploadCopy(copy, overwrites)
   if (end.status !== 'completed') throw new Error(end.errorMessage ?? 'The upload was cancelled.')
 }
 
