@@ -22,6 +22,12 @@ struct ElevationTool {
     bool operator==(const ElevationTool&) const = default;
 };
 
+// What sudo will show when it wants the password, and the answer.
+struct PasswordPrompt {
+    std::string marker;
+    SecureString password;
+};
+
 // One word for a POSIX shell. No word can hold a NUL: callers refuse that before.
 std::string posix_quote(std::string_view value);
 

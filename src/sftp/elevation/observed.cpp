@@ -32,16 +32,25 @@ std::string_view after_prompt(std::string_view line, const std::string& marker) 
 
 void StderrLog::append(std::string_view chunk) {
     tail_ += chunk;
-    if (tail_.size() > most_logged)
-        tail_.erase(0, tail_.size() - most_logged);
+    while (prompt_marker_) {
+        const auto at = tail_.find(*prompt_marker_, searched_);
+        if (at == std::string::npos)
+            break;
+        searched_ = at + prompt_marker_->size();
+        ++prompts_;
+    }
+    const auto waste = tail_.size() - std::min(tail_.size(), most_logged);
+    tail_.erase(0, waste);
+    searched_ -= std::min(searched_, waste);
 }
 
-std::string StderrLog::summary(const std::optional<std::string>& prompt_marker) const {
+std::string StderrLog::summary() const {
     auto all = text::to_utf8(tail_);
     std::ranges::replace(all, '\r', '\n');
     std::vector<std::string> lines;
     for (const auto line : text::split(all, '\n')) {
-        const auto shown = text::without_controls(prompt_marker ? after_prompt(line, *prompt_marker) : line);
+        const auto shown =
+            text::without_controls(prompt_marker_ ? after_prompt(line, *prompt_marker_) : line);
         if (has_words(shown))
             lines.emplace_back(text::trim(shown));
     }
@@ -55,12 +64,9 @@ std::string StderrLog::summary(const std::optional<std::string>& prompt_marker) 
     return start == whole ? whole : std::string(text::trim_end(start)) + "…";
 }
 
-ElevationError failure(const Observed& observed, const ElevationTool& tool,
-                       const std::optional<std::string>& prompt_marker) {
+ElevationError failure(const Observed& observed, const ElevationTool& tool) {
     using Kind = ElevationError::Kind;
-    if (observed.auth == AuthState::PasswordMissing)
-        return {Kind::PasswordRequired};
-    if (observed.auth == AuthState::PromptedAgain)
+    if (observed.stderr_log.prompts() > 1)
         return {Kind::WrongPassword};
     if (observed.unexpected_output)
         return {Kind::UnexpectedOutput, *observed.unexpected_output};
@@ -69,7 +75,7 @@ ElevationError failure(const Observed& observed, const ElevationTool& tool,
         return connection_lost();
     log::info("[SFTP] elevation: {} ended before the program ran (exit status {})", tool.name(),
               observed.exit_status ? std::to_string(*observed.exit_status) : "none");
-    return {Kind::Refused, observed.stderr_log.summary(prompt_marker), tool.name()};
+    return {Kind::Refused, observed.stderr_log.summary(), tool.name()};
 }
 
 } // namespace velith::sftp::elevation

@@ -6,18 +6,25 @@
 
 namespace velith::sftp::elevation {
 
-// The end of a command's error output.
+// A command's error output, with the prompts of sudo in it.
 class StderrLog {
   public:
+    explicit StderrLog(std::optional<std::string> prompt_marker = {})
+        : prompt_marker_(std::move(prompt_marker)) {}
+
     void append(std::string_view chunk);
-    // What it says, short enough for a message and without the prompts of sudo.
-    std::string summary(const std::optional<std::string>& prompt_marker = {}) const;
+
+    std::size_t prompts() const { return prompts_; }
+
+    // What its end says, short enough for a message and without the prompts.
+    std::string summary() const;
 
   private:
+    std::optional<std::string> prompt_marker_;
     std::string tail_;
+    std::size_t searched_ = 0; // of the tail, up to the end of the last prompt
+    std::size_t prompts_ = 0;
 };
-
-enum class AuthState : std::uint8_t { NoPrompt, PasswordMissing, PromptedAgain };
 
 // What was seen of one command.
 struct Observed {
@@ -28,11 +35,9 @@ struct Observed {
     bool exited = false;
     bool overflowed = false;
     bool is_lost = false; // the connection ended while it ran
-    AuthState auth = AuthState::NoPrompt;
 };
 
 // Why the tool ended before its program ran.
-ElevationError failure(const Observed& observed, const ElevationTool& tool,
-                       const std::optional<std::string>& prompt_marker);
+ElevationError failure(const Observed& observed, const ElevationTool& tool);
 
 } // namespace velith::sftp::elevation

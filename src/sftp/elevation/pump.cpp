@@ -33,10 +33,11 @@ Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnecti
     return Fail(ElevationError{ElevationError::Kind::Channel, phrase + why});
 }
 
-Pump::Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::string> prompt_marker,
-           std::optional<SecureString> password)
-    : channel_(channel), target_(target), watch_(std::move(prompt_marker), password.has_value()),
-      password_(std::move(password)) {}
+Pump::Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<PasswordPrompt> prompt)
+    : channel_(channel), target_(target), prompt_(std::move(prompt)) {
+    if (prompt_)
+        observed_.stderr_log = StderrLog(prompt_->marker);
+}
 
 bool Pump::step(const std::stop_token& stop) {
     // The token is checked before the channel: a host that never stops printing always has a next message.
@@ -48,7 +49,7 @@ bool Pump::step(const std::stop_token& stop) {
     if (!event || !take(*event, stop)) {
         has_ended_ = true;
         target_.close();
-        password_.reset();
+        prompt_.reset();
     }
     return !has_ended_;
 }
@@ -61,7 +62,7 @@ void Pump::run(const std::stop_token& stop) {
 bool Pump::take(const ssh::ChannelEvent& event, const std::stop_token& stop) {
     using enum ssh::ChannelEvent::Kind;
     switch (event.kind) {
-    case data: return target_.accept(observed_, as_text(event.bytes), stop);
+    case data: return target_.accept(observed_, as_text(event.bytes));
     case error_data: return take_stderr(as_text(event.bytes), stop);
     case end_of_file: target_.close(); return true; // the exit status may still come
     case exit_status:
@@ -77,17 +78,12 @@ bool Pump::take(const ssh::ChannelEvent& event, const std::stop_token& stop) {
 
 bool Pump::take_stderr(std::string_view chunk, const std::stop_token& stop) {
     observed_.stderr_log.append(chunk);
-    switch (watch_.on_stderr(chunk)) {
-    case WatchVerdict::Quiet: return true;
-    case WatchVerdict::TypePassword: return write_password(stop);
-    case WatchVerdict::PasswordMissing: observed_.auth = AuthState::PasswordMissing; break;
-    case WatchVerdict::PromptedAgain: observed_.auth = AuthState::PromptedAgain; break;
-    }
-    return false;
+    const auto prompts = observed_.stderr_log.prompts();
+    return prompts == 0 || (prompts == 1 && (is_password_sent_ || write_password(stop)));
 }
 
 bool Pump::write_password(const std::stop_token& stop) {
-    auto line = *std::exchange(password_, std::nullopt);
+    auto line = std::exchange(prompt_, std::nullopt)->password;
     line.push_back('\n');
     const auto written = channel_.write_all(as_bytes(line.view()), stop);
     if (!written)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sftp/elevation/auth_watch.h"
 #include "sftp/elevation/stdout_target.h"
 #include "ssh/connection/connection.h"
 
@@ -16,10 +15,8 @@ open_exec(ssh::SshConnection& connection, const std::string& command_line,
 // one thread may call it at a time.
 class Pump {
   public:
-    // `prompt_marker` is what sudo prints when it asks for the password. The pump then sends the password,
-    // but only once.
-    Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::string> prompt_marker = {},
-         std::optional<SecureString> password = {});
+    // Answers the prompt, but only once.
+    Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<PasswordPrompt> prompt = {});
 
     // Takes the channel's next message. False when there was none to take: the pump has ended, or the token
     // was asked to stop.
@@ -42,8 +39,7 @@ class Pump {
 
     ssh::Channel& channel_;
     StdoutTarget& target_;
-    AuthWatch watch_;
-    std::optional<SecureString> password_;
+    std::optional<PasswordPrompt> prompt_; // nothing once it is answered
     Observed observed_;
     bool is_password_sent_ = false;
     bool has_ended_ = false;

@@ -15,8 +15,7 @@ using Kind = ElevationError::Kind;
 
 struct Command {
     std::string line;
-    std::optional<std::string> prompt_marker = {};
-    std::optional<SecureString> password = {};
+    std::optional<PasswordPrompt> prompt = {};
 };
 
 Result<Command, ElevationError> command_for(const RootAccess* root, const std::string& program) {
@@ -26,7 +25,7 @@ Result<Command, ElevationError> command_for(const RootAccess* root, const std::s
         return Command{root->tool.without_password(program)};
     TRY(check_sendable(*root->password));
     const auto marker = nonce("PROMPT");
-    return Command{root->tool.with_password(marker, program), marker, root->password};
+    return Command{root->tool.with_password(marker, program), PasswordPrompt{marker, *root->password}};
 }
 
 // Sends the script on a thread of its own, while the pump reads the output: a host may take no more input
@@ -51,15 +50,14 @@ class Sending {
     tasks::Task task_;
 };
 
-ElevationError why_not_started(const Pump& pump, const RootAccess* root,
-                               const std::optional<std::string>& prompt_marker) {
+ElevationError why_not_started(const Pump& pump, const RootAccess* root) {
     const auto& observed = pump.observed();
     if (!root)
         return observed.is_lost ? connection_lost()
                                 : ElevationError{Kind::ShellFailed, observed.stderr_log.summary()};
     if (pump.has_ended())
-        return failure(observed, root->tool, prompt_marker);
-    return {Kind::TimedOut, observed.stderr_log.summary(prompt_marker), root->tool.name()};
+        return failure(observed, root->tool);
+    return {Kind::TimedOut, observed.stderr_log.summary(), root->tool.name()};
 }
 
 } // namespace
@@ -72,12 +70,12 @@ std::string script_program(std::string_view ready_marker) {
 Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, const RootAccess* root,
                                                std::string_view script, const ScriptLimits& limits) {
     const auto ready_marker = nonce("READY");
-    auto [line, prompt_marker, password] = TRY(command_for(root, script_program(ready_marker)));
+    auto [line, prompt] = TRY(command_for(root, script_program(ready_marker)));
     ScriptTurn turn(connection);
     const auto channel = TRY(open_exec(connection, line, [&] { return turn.wait_for_another(); }));
     const tasks::TimeLimit starting(tasks::program_end(), limits.start);
     Collect output(ready_marker, limits.output);
-    Pump pump(*channel, output, prompt_marker, std::exchange(password, std::nullopt));
+    Pump pump(*channel, output, std::move(prompt));
     const auto give_up = [&](ElevationError error) {
         abandon(*channel, pump.observed());
         return Fail(std::move(error));
@@ -92,7 +90,7 @@ Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, c
     while (!output.is_ready() && pump.step(starting.token())) {
     }
     if (!output.is_ready())
-        return give_up(why_not_started(pump, root, prompt_marker));
+        return give_up(why_not_started(pump, root));
     if (root)
         sending.emplace(*channel, script);
 

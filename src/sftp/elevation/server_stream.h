@@ -9,8 +9,7 @@ namespace velith::sftp::elevation {
 // The command that is to become a file server, shared by whoever starts it and by its client's stream.
 class ServerCommand {
   public:
-    ServerCommand(std::unique_ptr<ssh::Channel> channel, std::optional<std::string> prompt_marker,
-                  std::optional<SecureString> password);
+    ServerCommand(std::unique_ptr<ssh::Channel> channel, std::optional<PasswordPrompt> prompt);
 
     ssh::Channel& channel() { return *channel_; }
 
@@ -25,12 +24,10 @@ class ServerCommand {
     static std::unique_ptr<Stream> stream_of(std::shared_ptr<ServerCommand> command);
 
   private:
-    class Output;
     class ClientEnd;
 
     std::unique_ptr<ssh::Channel> channel_;
-    std::shared_ptr<Output> output_;
-    Pipe pipe_;
+    Pipe output_;
     Pump pump_;
     std::atomic<bool> belongs_to_stream_ = false;
 };

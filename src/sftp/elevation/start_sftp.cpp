@@ -19,21 +19,20 @@ constexpr std::chrono::seconds last_words(2);
 Result<std::shared_ptr<SftpClient>, ElevationError>
 start_sftp(ssh::SshConnection& connection, const std::string& command_line, const ElevationTool& tool,
            std::optional<PasswordPrompt> prompt, std::chrono::milliseconds timeout) {
-    const auto marker = prompt ? std::optional(prompt->marker) : std::nullopt;
-    auto channel = TRY(open_exec(connection, command_line));
-    const auto command = std::make_shared<ServerCommand>(
-        std::move(channel), marker, prompt ? std::optional(std::move(prompt->password)) : std::nullopt);
+    const bool asks_for_password = prompt.has_value();
+    const auto command =
+        std::make_shared<ServerCommand>(TRY(open_exec(connection, command_line)), std::move(prompt));
     auto& pump = command->pump();
     const auto give_up = [&](bool is_late) {
         const auto& observed = pump.observed();
         abandon(command->channel(), observed);
         if (is_late)
-            return Fail(ElevationError{Kind::TimedOut, observed.stderr_log.summary(marker), tool.name()});
-        return Fail(failure(observed, tool, marker));
+            return Fail(ElevationError{Kind::TimedOut, observed.stderr_log.summary(), tool.name()});
+        return Fail(failure(observed, tool));
     };
 
     // The client starts only after the password was sent: sudo would take its first request for the password.
-    if (marker) {
+    if (asks_for_password) {
         const tasks::TimeLimit asking(tasks::program_end(), timeout);
         while (!pump.is_password_sent() && pump.step(asking.token())) {
         }

@@ -7,12 +7,6 @@
 // A file server that runs as root. It ends with its client: when that is closed, or nobody holds it any more.
 namespace velith::sftp::elevation {
 
-// What sudo will show when it wants the password, and the answer.
-struct PasswordPrompt {
-    std::string marker;
-    SecureString password;
-};
-
 // One attempt. A tool that ends without running the server is `Refused`.
 Result<std::shared_ptr<SftpClient>, ElevationError>
 start_sftp(ssh::SshConnection& connection, const std::string& command_line, const ElevationTool& tool,

@@ -1,13 +1,15 @@
 #include "sftp/elevation/stdout_target.h"
 
-#include "utils/bytes.h"
 #include "utils/text.h"
+
+#include <algorithm>
 
 namespace velith::sftp::elevation {
 
 namespace {
 
 constexpr std::size_t header_size = 5;
+constexpr std::size_t most_unread = 256 * 1024;
 
 // Whether the output begins like a file server's first packet, which names its version: with the packet's
 // length and type.
@@ -20,7 +22,7 @@ bool begins_version_answer(std::string_view header) {
 
 } // namespace
 
-bool Collect::accept(Observed& observed, std::string_view chunk, const std::stop_token&) {
+bool Collect::accept(Observed& observed, std::string_view chunk) {
     if (is_ready_)
         return keep(observed, chunk);
     pending_ += chunk;
@@ -43,7 +45,7 @@ bool Collect::keep(Observed& observed, std::string_view bytes) const {
     return true;
 }
 
-bool Pipe::accept(Observed& observed, std::string_view chunk, const std::stop_token& stop) {
+bool Pipe::accept(Observed& observed, std::string_view chunk) {
     if (header_.size() < header_size) {
         header_ += chunk.substr(0, header_size - header_.size());
         if (header_.size() == header_size && !begins_version_answer(header_)) {
@@ -52,16 +54,24 @@ bool Pipe::accept(Observed& observed, std::string_view chunk, const std::stop_to
             return false;
         }
     }
-    // When the client no longer reads, the output is dropped but still accepted: the command's exit status
-    // comes behind it.
-    if (writer_ && !writer_->write_all(as_bytes(chunk), stop))
-        writer_ = nullptr;
+    // Only a command that prints a lot before it has asked for its password can fill this. The rest is
+    // dropped but still accepted: the command's exit status comes behind it.
+    if (bytes_.size() > most_unread)
+        close();
+    if (!is_closed_)
+        bytes_ += chunk;
     return true;
 }
 
-void Pipe::close() {
-    if (const auto writer = std::exchange(writer_, nullptr))
-        (void)writer->end_writing();
+std::size_t Pipe::read(std::span<std::uint8_t> buffer) {
+    const auto size = std::min(buffer.size(), bytes_.size() - at_);
+    std::copy_n(bytes_.begin() + at_, size, buffer.begin());
+    at_ += size;
+    if (at_ == bytes_.size()) {
+        bytes_.clear();
+        at_ = 0;
+    }
+    return size;
 }
 
 } // namespace velith::sftp::elevation

@@ -1,9 +1,8 @@
 #pragma once
 
 #include "sftp/elevation/observed.h"
-#include "utils/stream.h"
 
-#include <memory>
+#include <span>
 
 namespace velith::sftp::elevation {
 
@@ -13,7 +12,7 @@ class StdoutTarget {
     virtual ~StdoutTarget() = default;
 
     // False when the output is too long or not what was expected. The pump then stops reading.
-    virtual bool accept(Observed& observed, std::string_view chunk, const std::stop_token& stop) = 0;
+    virtual bool accept(Observed& observed, std::string_view chunk) = 0;
 
     virtual void close() {}
 };
@@ -23,7 +22,7 @@ class Collect : public StdoutTarget {
   public:
     Collect(std::string marker, std::size_t limit) : marker_(std::move(marker)), limit_(limit) {}
 
-    bool accept(Observed& observed, std::string_view chunk, const std::stop_token& stop) override;
+    bool accept(Observed& observed, std::string_view chunk) override;
 
     bool is_ready() const { return is_ready_; }
 
@@ -36,18 +35,23 @@ class Collect : public StdoutTarget {
     bool is_ready_ = false;
 };
 
-// Feeds a file-transfer client, if the output begins as a file server's does. A slow reader holds the host
-// back.
+// Keeps what a file-transfer client hasn't read yet, if the output begins as a file server's does.
 class Pipe : public StdoutTarget {
   public:
-    explicit Pipe(std::shared_ptr<Stream> writer) : writer_(std::move(writer)) {}
+    bool accept(Observed& observed, std::string_view chunk) override;
 
-    bool accept(Observed& observed, std::string_view chunk, const std::stop_token& stop) override;
-    void close() override;
+    void close() override { is_closed_ = true; }
+
+    // Whether there may be more to read than there is now.
+    bool is_waiting() const { return at_ == bytes_.size() && !is_closed_; }
+
+    std::size_t read(std::span<std::uint8_t> buffer);
 
   private:
-    std::shared_ptr<Stream> writer_; // null once it was ended or has failed
     std::string header_;
+    std::string bytes_;
+    std::size_t at_ = 0; // up to where they are read
+    bool is_closed_ = false;
 };
 
 } // namespace velith::sftp::elevation

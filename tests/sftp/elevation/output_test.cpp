@@ -1,7 +1,7 @@
-#include "sftp/elevation/auth_watch.h"
 #include "sftp/elevation/stdout_target.h"
-#include "ssh/connection/peer.h"
-#include "support/socket_stream.h"
+#include "utils/bytes.h"
+
+#include <gtest/gtest.h>
 
 namespace velith::sftp::elevation {
 namespace {
@@ -26,30 +26,29 @@ TEST(ErrorOutput, IsSummedUpByItsFirstAndLastWords) {
         {"lost\nab" + std::string(8191, '\n'), "b"},
     };
     for (const auto& [output, summary] : cases) {
-        StderrLog log;
+        StderrLog log("MARK");
         log.append(output);
-        EXPECT_EQ(log.summary("MARK"), summary);
+        EXPECT_EQ(log.summary(), summary);
     }
 }
 
 TEST(ErrorOutput, ShowsEachPromptOnce) {
-    using enum WatchVerdict;
-
     const struct {
-        AuthWatch watch;
-        std::vector<std::pair<std::string, WatchVerdict>> chunks;
+        StderrLog log;
+        std::vector<std::pair<std::string, std::size_t>> chunks; // with the prompts so far
     } cases[] = {
-        {{"ABA", true},
-         {{"xA", Quiet}, {"B", Quiet}, {"A", TypePassword}, {"BA", Quiet}, {"BA", PromptedAgain}}},
-        {{"ABA", true}, {{"ABABA", TypePassword}}},
-        {{"ABA", true}, {{"ABA ABA", PromptedAgain}}},
-        {{"ABA", false}, {{"ABA", PasswordMissing}}},
-        {{{}, true}, {{"ABA", Quiet}}},
+        {StderrLog("ABA"), {{"xA", 0}, {"B", 0}, {"A", 1}, {"BA", 1}, {"BA", 2}}},
+        {StderrLog("ABA"), {{"ABABA", 1}}},
+        {StderrLog("ABA"), {{"ABA ABA", 2}}},
+        {StderrLog("ABA"), {{"ABA", 1}, {std::string(9000, 'x') + "A", 1}, {"BA", 2}}},
+        {StderrLog(), {{"ABA", 0}}},
     };
 
-    for (auto [watch, chunks] : cases)
-        for (const auto& [chunk, verdict] : chunks)
-            EXPECT_EQ(watch.on_stderr(chunk), verdict) << chunk;
+    for (auto [log, chunks] : cases)
+        for (const auto& [chunk, prompts] : chunks) {
+            log.append(chunk);
+            EXPECT_EQ(log.prompts(), prompts) << chunk;
+        }
 }
 
 TEST(Output, IsKeptFromTheMarkerUpToTheLimit) {
@@ -67,9 +66,8 @@ TEST(Output, IsKeptFromTheMarkerUpToTheLimit) {
     for (const auto& [chunks, kept, fits] : cases) {
         Observed observed;
         Collect target("MARK", 6);
-        EXPECT_EQ(
-            std::ranges::all_of(chunks, [&](auto& chunk) { return target.accept(observed, chunk, {}); }),
-            fits);
+        EXPECT_EQ(std::ranges::all_of(chunks, [&](auto& chunk) { return target.accept(observed, chunk); }),
+                  fits);
         EXPECT_TRUE(target.is_ready());
         EXPECT_EQ(observed.kept_output, kept);
         EXPECT_EQ(observed.overflowed, !fits);
@@ -91,20 +89,19 @@ TEST(Output, IsPipedWhenItBeginsAsAFileServers) {
     };
 
     for (const auto& [chunks, piped, unexpected] : cases) {
-        int ends[2];
-        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-        support::SocketStream reader{Descriptor(ends[0])};
-        const auto writer = std::make_shared<support::SocketStream>(Descriptor(ends[1]));
         Observed observed;
-        Pipe target(writer);
+        Pipe target;
         for (const auto& chunk : chunks)
-            EXPECT_EQ(target.accept(observed, chunk, {}), !unexpected);
+            EXPECT_EQ(target.accept(observed, chunk), !unexpected);
         if (unexpected)
-            EXPECT_EQ(failure(observed, {"/sudo", SftpElevationMethod::Sudo}, {}),
+            EXPECT_EQ(failure(observed, {"/sudo", SftpElevationMethod::Sudo}),
                       ElevationError(ElevationError::Kind::UnexpectedOutput, *unexpected));
         else
             target.close();
-        EXPECT_EQ(ssh::test::read_all(reader), piped);
+        Bytes read(100);
+        read.resize(target.read(read));
+        EXPECT_EQ(as_text(read), piped);
+        EXPECT_FALSE(target.is_waiting());
     }
 }
 
