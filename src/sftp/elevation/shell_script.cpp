@@ -22,24 +22,17 @@ printf '\n{}%s' "$status")sh";
 
 } // namespace
 
-Result<ScriptEnd, AppError> run_shell_script_raw(ssh::SshConnection& connection, const RootAccess* root,
-                                                 std::string_view script, std::string_view label) {
+Result<std::string, AppError> run_shell_script(ssh::SshConnection& connection, const RootAccess* root,
+                                               std::string_view script, std::string_view label) {
     const auto tag = random_shell_token("REMOTE_STATUS") + ":";
     const auto output = run_script(connection, root, fmt::format(wrapper, script, tag), limits);
     if (!output)
         return Fail(script_error(label, root != nullptr, output.error()));
-    return split_status(*output, tag, label);
+    return result_of_script(*output, tag, label);
 }
 
-Result<std::string, AppError> shell_output(const ScriptEnd& end, std::string_view label) {
-    if (end.status == 0)
-        return end.output;
-    return Fail(IoError::other(
-        end.output.empty() ? fmt::format("Remote command failed while running {}.", label) : end.output));
-}
-
-Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_view tag,
-                                         std::string_view label) {
+Result<std::string, AppError> result_of_script(std::string_view output, std::string_view tag,
+                                               std::string_view label) {
     const auto at = output.rfind(tag);
     if (at == std::string_view::npos)
         return Fail(AppError::Internal(fmt::format("Missing remote exit marker while running {}.", label)));
@@ -47,7 +40,11 @@ Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_vi
         text::read_number_after_plus<std::int32_t>(text::trim(output.substr(at + tag.size())));
     if (!status)
         return Fail(AppError::Internal(fmt::format("Invalid remote exit status for {}.", label)));
-    return ScriptEnd{std::string(text::trim(output.substr(0, at))), *status};
+    std::string printed(text::trim(output.substr(0, at)));
+    if (*status == 0)
+        return printed;
+    return Fail(IoError::other(printed.empty() ? fmt::format("Remote command failed while running {}.", label)
+                                               : printed));
 }
 
 } // namespace velith::sftp::elevation

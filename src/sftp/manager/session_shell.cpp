@@ -2,9 +2,6 @@
 
 namespace velith::sftp {
 
-using elevation::run_shell_script_raw;
-using elevation::shell_output;
-
 SessionShell::SessionShell(StoredSftpSession& session)
     : ssh_(session.ssh), backend_(session.elevated_backend()),
       root_kind_(backend_             ? SftpRootKind::Elevated
@@ -14,13 +11,13 @@ SessionShell::SessionShell(StoredSftpSession& session)
 Result<std::string, AppError> SessionShell::run(std::string_view script, std::string_view label) const {
     const auto change = PathChange::anywhere();
     const auto* root = backend_ ? &backend_->access : nullptr;
-    return shell_output(TRY(run_shell_script_raw(*ssh_, root, script, label)), label);
+    return elevation::run_shell_script(*ssh_, root, script, label);
 }
 
 Result<std::string, AppError> SessionShell::run_as_login(std::string_view script,
                                                          std::string_view label) const {
     const auto change = PathChange::anywhere();
-    return shell_output(TRY(run_shell_script_raw(*ssh_, nullptr, script, label)), label);
+    return elevation::run_shell_script(*ssh_, nullptr, script, label);
 }
 
 } // namespace velith::sftp

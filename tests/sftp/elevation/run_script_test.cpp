@@ -57,8 +57,7 @@ class Scripts : public testing::Test {
 
     // What it printed, or why it didn't run.
     std::string run(const std::string& script, const std::optional<RootAccess>& root = {}) const {
-        const auto end = run_shell_script_raw(*connection_, root ? &*root : nullptr, script, "delete");
-        const auto output = end ? shell_output(*end, "delete") : Fail(end.error());
+        const auto output = run_shell_script(*connection_, root ? &*root : nullptr, script, "delete");
         return output ? *output : "failed: " + elevation_message(output.error());
     }
 
@@ -81,7 +80,6 @@ TEST_F(Scripts, GiveWhatTheyPrintAndTheirStatus) {
     };
     for (const auto& [script, output] : cases)
         EXPECT_EQ(run(script), output) << script.substr(0, 60);
-    EXPECT_EQ(run_shell_script_raw(*connection_, nullptr, "echo a; exit 3", "delete"), ScriptEnd("a", 3));
 }
 
 TEST_F(Scripts, GetThePasswordOnlyAtThePromptAndOnce) {

@@ -84,16 +84,16 @@ TEST(HostProbes, TakeOnlyPlainAbsolutePaths) {
 }
 
 TEST(ScriptEnds, AreReadBehindTheLastTag) {
-    const std::pair<std::string, Result<ScriptEnd, AppError>> cases[] = {
-        {" a\n\n\nT:0\n", ScriptEnd{"a", 0}},
-        {"T:1\nT: +3", ScriptEnd{"T:1", 3}},
-        {"T:-2147483648", ScriptEnd{"", INT32_MIN}},
+    const std::pair<std::string, Result<std::string, AppError>> cases[] = {
+        {" a\n\n\nT:0\n", "a"},
+        {"T:1\nT: +3", Fail(IoError::other("T:1"))},
+        {"T:-2147483648", Fail(IoError::other("Remote command failed while running chmod."))},
         {"a", Fail(AppError::Internal("Missing remote exit marker while running chmod."))},
     };
     for (const auto& [output, end] : cases)
-        EXPECT_EQ(split_status(output, "T:", "chmod"), end) << output;
+        EXPECT_EQ(result_of_script(output, "T:", "chmod"), end) << output;
     for (const auto* output : {"T:", "T:0 more", "T:+-1", "T:2147483648"})
-        EXPECT_EQ(split_status(output, "T:", "chmod"),
+        EXPECT_EQ(result_of_script(output, "T:", "chmod"),
                   Fail(AppError::Internal("Invalid remote exit status for chmod.")));
 }
 
