@@ -26,25 +26,22 @@ std::string descriptor_path(std::size_t number) {
     return fmt::format("/proc/self/fd/{}", number);
 }
 
-Answer<bool> was_refused(Exchange::Request& readlink, StatusCode reason, const std::stop_token& stop) {
+// What the server tells of one of its descriptors.
+struct Descriptor {
+    bool is_open;
+    std::string path; // empty if it is too long to be told
+};
+
+// For a path of more than 4096 bytes, the server says that the request makes no sense. Any account can make
+// such a path, so this mustn't pass for a missing descriptor.
+Answer<Descriptor> read_descriptor(Exchange::Request& readlink, const std::stop_token& stop) {
     const auto names = TRY(readlink.wait(stop))->names();
-    return !names && names.error().is(reason);
+    if (names && !names->empty())
+        return Descriptor{true, names->front().name};
+    return Descriptor{!names && names.error().is(StatusCode::bad_message), ""};
 }
 
 } // namespace
-
-// Nothing when there is no such link. For a descriptor whose path is longer than 4096 bytes, the server says
-// that the request makes no sense. Any account can make such a path, so this mustn't pass for a missing
-// descriptor.
-Answer<std::optional<std::string>> PathGuard::link_target(Exchange::Request& readlink,
-                                                          const std::stop_token& stop) const {
-    const auto names = TRY(readlink.wait(stop))->names();
-    if (person_ && !names && names.error().is(StatusCode::bad_message))
-        return Fail(
-            diverted("As root, velith opens nothing of which the server can't tell where it is, such as "
-                     "a path of more than 4096 bytes."));
-    return names && !names->empty() ? std::optional(names->front().name) : std::nullopt;
-}
 
 // Asks for the server's descriptors before and after the request that opens something: the descriptor that is
 // new belongs to what was opened. OpenSSH's server answers one request after the other, and other threads'
@@ -69,19 +66,20 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
         auto& opened = requests[count];
         TRY(TRY(opened.wait(stop))->handle());
         std::size_t taken = 0;
+        bool can_tell = false;
         for (std::size_t number = 0; number < count; ++number) {
-            const auto before = TRY(link_target(requests[number], stop));
-            auto after = TRY(link_target(requests[count + 1 + number], stop));
-            if (!before && after)
-                return Opened{std::move(opened), descriptor_path(number), *std::move(after)};
-            // Nobody can ask for a path that is too long to be told, so a link has led there. A server that
-            // says the same of every descriptor just can't tell.
-            if (TRY(was_refused(requests[number], StatusCode::no_such_file, stop)) &&
-                TRY(was_refused(requests[count + 1 + number], StatusCode::bad_message, stop)))
+            const auto before = TRY(read_descriptor(requests[number], stop));
+            auto after = TRY(read_descriptor(requests[count + 1 + number], stop));
+            const bool is_new = !before.is_open && after.is_open;
+            // Nobody can ask for a path that is too long to be told, so a link has led there.
+            if (is_new && after.path.empty())
                 return Fail(diverted(std::string(folder_moved)));
-            taken += before.has_value();
+            if (is_new)
+                return Opened{std::move(opened), descriptor_path(number), std::move(after.path)};
+            taken += before.is_open;
+            can_tell = can_tell || !before.path.empty();
         }
-        if (taken < count || count >= most_descriptors)
+        if (taken < count || !can_tell || count >= most_descriptors)
             return Opened{std::move(opened), {}, {}};
         *descriptors_ = count * 4;
     }
@@ -130,8 +128,9 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_
         if (next.attributes.is_link()) {
             if (links_left-- == 0)
                 return Fail(SftpError{SftpError::Kind::status, "Too many links", StatusCode::failure});
-            auto readlink = exchange_->ask(make_packet(PacketType::readlink, next.path));
-            const auto target = TRY(link_target(readlink, stop)).value_or("");
+            const auto reply = TRY(exchange_->call(make_packet(PacketType::readlink, next.path), stop));
+            const auto names = TRY(reply.names());
+            const auto target = names.empty() ? "" : names.front().name;
             if (target.empty())
                 return Fail(senseless_answer()); // else the link would seem to lead to its own folder
             const auto end = TRY(follow(target.starts_with('/') ? target : remote_child_path(at.path, target),
@@ -178,9 +177,15 @@ Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std:
         return Fail(diverted("This needs a path without '.' or '..': " + path));
     if (*plain == "/")
         return Place{*plain};
-    if (auto known = known_place_of(*plain))
-        return *std::move(known);
     const auto folder = folder_of(*plain);
+    auto held = last_folder_.lock()->used.lock();
+    if (!held || held->path != folder || held->watch.has_changed())
+        held = TRY(hold(folder, stop));
+    return Place{remote_child_path(held->way, remote_name(*plain)), held};
+}
+
+Answer<std::shared_ptr<const PathGuard::HeldFolder>> PathGuard::hold(const std::string& folder,
+                                                                     const std::stop_token& stop) {
     const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
     auto [request, way, real_path] = TRY(open_meant(ask_where(opening(folder)), folder, opening, stop));
     const auto held = std::make_shared<HeldFolder>(folder, std::move(way));
@@ -192,16 +197,7 @@ Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std:
         last->used = held;
         kept.swap(last->kept);
     }
-    return Place{remote_child_path(held->way, remote_name(*plain)), held};
-}
-
-std::optional<PathGuard::Place> PathGuard::known_place_of(const std::string& path) {
-    auto held = last_folder_.lock()->used.lock();
-    const auto plain = held ? normalize_absolute_path(path) : std::nullopt;
-    if (!plain || *plain == "/" || held->path != folder_of(*plain) || held->watch.has_changed())
-        return std::nullopt;
-    auto place = remote_child_path(held->way, remote_name(*plain));
-    return Place{std::move(place), std::move(held)};
+    return held;
 }
 
 Pending<std::string> PathGuard::begin_open(const std::string& path, Opening opening) {

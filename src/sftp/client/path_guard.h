@@ -89,13 +89,11 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
 
     using Requests = std::vector<Exchange::Request>;
 
-    Answer<std::optional<std::string>> link_target(Exchange::Request& readlink,
-                                                   const std::stop_token& stop) const;
     Requests ask_where(const Bytes& opening);
     Answer<Opened> find_descriptor(Requests requests, const Bytes& opening, const std::stop_token& stop);
     Answer<Opened> open_meant(Requests requests, const std::string& path, const Opening& opening,
                               const std::stop_token& stop);
-    std::optional<Place> known_place_of(const std::string& path);
+    Answer<std::shared_ptr<const HeldFolder>> hold(const std::string& folder, const std::stop_token& stop);
     Answer<Target> follow(const std::string& path, int& links_left, const std::stop_token& stop);
     bool may_lead(const std::optional<Attributes::Owner>& link,
                   const std::optional<Attributes::Owner>& target) const;
