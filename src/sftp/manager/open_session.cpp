@@ -121,7 +121,7 @@ Result<Connected, AppError> connect(const shell::App& app, const Former& former,
 
     const auto destination = TRY(find_destination(hosts, host_id));
     const auto& [host, route] = destination;
-    const auto [login, hops] = TRY(prepare_route_auth(host, route, *vault.lock(), input, caller));
+    const auto [login, hops] = TRY(prepare_route_auth(host, route, *vault.lock(), input));
     const auto keepalive = ssh::Keepalive::from_settings(app);
     const auto policy = ssh::HostKeyPolicy::from_settings(app);
     const bool is_parsed = has_parsed_key(*vault.lock(), login);

@@ -11,7 +11,9 @@ namespace {
 
 using Kind = ssh::CredentialFault::Kind;
 
-AppError refusal(const ssh::CredentialFault& fault, std::string_view caller) {
+constexpr char caller[] = "open_session_from_host_entry"; // as the log names it
+
+AppError refusal(const ssh::CredentialFault& fault) {
     const auto log_error = [&](std::string_view what) { log::error("[SFTP] {}: {}", caller, what); };
     switch (fault.kind) {
     case Kind::no_credentials: log_error("Host has no default credentials"); break;
@@ -40,8 +42,7 @@ AppError refusal(const ssh::CredentialFault& fault, std::string_view caller) {
 
 Result<ssh::Login, AppError> build_auth_method(const hosts::DecryptedSshHost& host,
                                                const vault::VaultManager& vault,
-                                               const std::optional<std::string>& override_identity_id,
-                                               std::string_view caller) {
+                                               const std::optional<std::string>& override_identity_id) {
     if (!override_identity_id && host.authType == hosts::SshHostAuthType::fido2_key) {
         log::error("[SFTP] {}: FIDO2 authentication is not supported for SFTP", caller);
         return Fail(AppError::InvalidInput(
@@ -50,11 +51,11 @@ Result<ssh::Login, AppError> build_auth_method(const hosts::DecryptedSshHost& ho
     }
     auto login = ssh::find_login(vault, host, override_identity_id);
     if (!login)
-        return Fail(refusal(login.error(), caller));
+        return Fail(refusal(login.error()));
     if (std::holds_alternative<ssh::SecurityKeyLogin>(login->method)) {
         const auto& id = *login->key_entry_id;
         const auto& type = std::get<vault::SshKey>(vault.find(id)->entry).key_type;
-        return Fail(refusal({.kind = Kind::no_private_part, .entry_id = id, .key_type = type}, caller));
+        return Fail(refusal({.kind = Kind::no_private_part, .entry_id = id, .key_type = type}));
     }
     if (const auto* identity = std::get_if<ssh::IdentityLogin>(&login->method))
         log::info("[SFTP] {}: Identity - has_password: {}, has_ssh_key_id: {}", caller,
@@ -65,8 +66,7 @@ Result<ssh::Login, AppError> build_auth_method(const hosts::DecryptedSshHost& ho
 Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::DecryptedSshHost& target,
                                                            const ssh::jump::Route& route,
                                                            const vault::VaultManager& vault,
-                                                           const SftpOpenSessionInput& input,
-                                                           std::string_view caller) {
+                                                           const SftpOpenSessionInput& input) {
     const auto admit = [&](const hosts::DecryptedSshHost& host, ssh::Login& login) -> Result<void, AppError> {
         if (auto passes = ssh::require_hardware_key(input.hardwareKeyTeamIds.value, host, login.method, true);
             !passes)
@@ -80,15 +80,13 @@ Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::Decrypte
     if (auto unchanged = ssh::require_unchanged_logins(input.loginDigests, input.hostEntryId, target, route);
         !unchanged)
         return Fail(SshError::ConnectionFailed(std::move(unchanged).error()));
-    ssh::RouteCredentials credentials{TRY(build_auth_method(target, vault, input.overrideIdentityId, caller)),
-                                      {}};
+    ssh::RouteCredentials credentials{TRY(build_auth_method(target, vault, input.overrideIdentityId)), {}};
     TRY(admit(target, credentials.target));
 
     ssh::HopPosition position{0, static_cast<std::uint32_t>(route.size())};
     for (const auto& [id, host] : route) {
         ++position.index;
-        auto login =
-            build_auth_method(host, vault, ssh::identity_for(input.jumpOverrideIdentityIds, id), caller);
+        auto login = build_auth_method(host, vault, ssh::identity_for(input.jumpOverrideIdentityIds, id));
         if (!login)
             return Fail(SshError::ConnectionFailed(fmt::format("Jump host {}/{} \"{}\": {}", position.index,
                                                                position.count, host.name,

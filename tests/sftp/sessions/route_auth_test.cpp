@@ -44,7 +44,7 @@ TEST_F(FileLogins, AreRefusedWithWhatToDoInstead) {
         load_host("h", host);
         EXPECT_EQ(open("h"), not_opened + text);
         // Another identity mends them all, from whatever vault.
-        const auto login = build_auth_method(host, *vault_.lock(), "id", "test");
+        const auto login = build_auth_method(host, *vault_.lock(), "id");
         ASSERT_TRUE(login);
         EXPECT_EQ(login->params.username, "ida");
         EXPECT_EQ(login->key_entry_id, "key");
@@ -56,7 +56,7 @@ TEST_F(FileLogins, AreLookedUpForEachHop) {
     const ssh::jump::Route route = {
         {"a", host_at(1)}, {"b", {.name = "Gate", .authType = none, .teamId = "t1"}}, {"c", host_at(3)}};
     SftpOpenSessionInput input;
-    const auto prepare = [&] { return prepare_route_auth(target, route, *vault_.lock(), input, "test"); };
+    const auto prepare = [&] { return prepare_route_auth(target, route, *vault_.lock(), input); };
     EXPECT_EQ(prepare().error().display(),
               "SSH error: Connection failed: Jump host 2/3 \"Gate\": Invalid input: This host has no default "
               "credentials. Please set an override identity to connect.");
