@@ -5,7 +5,6 @@
 #include "sftp/files/overwrite.h"
 #include "sftp/files/reading.h"
 #include "sftp/files/removal.h"
-#include "sftp/manager/links.h"
 #include "sftp/manager/manager.h"
 #include "sftp/manager/session_shell.h"
 #include "sftp/root_shell/scripts.h"
@@ -128,8 +127,7 @@ Result<void, std::string> sftp_rename(SftpSessionManager& sessions, const std::s
 
 Result<std::string, std::string> sftp_resolve_link(SftpSessionManager& sessions,
                                                    const std::string& session_id, const std::string& path) {
-    const auto session = sessions.get_session(session_id);
-    return answer(session ? without_link(**session, path) : Fail(session.error()),
+    return answer(in_session(sessions, session_id, without_link, path),
                   "sftp_resolve_link failed for session " + session_id, "Failed to follow the link");
 }
 

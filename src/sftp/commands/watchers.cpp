@@ -1,6 +1,6 @@
 #include "sftp/commands/answer.h"
 #include "sftp/commands/commands.h"
-#include "sftp/manager/links.h"
+#include "sftp/files/reading.h"
 #include "sftp/manager/manager.h"
 #include "sftp/watcher/edit_copy.h"
 #include "sftp/watcher/watcher.h"
@@ -21,7 +21,7 @@ Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSe
         const auto sftp = TRY(sessions.get_active_sftp(session_id));
         return read_remote_file_capped(*sftp, remote_path, label, largest_copy);
     };
-    const auto path = TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
+    const auto path = TRY(without_link(*TRY(sessions.get_active_sftp(session_id)), remote_path));
     auto opened = watchers.open_with_external(app, session_id, path, program_path, download);
     // If the session was closed meanwhile, its other copies were removed, but not this new one.
     if (const auto session = sessions.get_session(session_id); opened && !session) {

@@ -29,6 +29,14 @@ Result<RemoteFile, AppError> open_regular(SftpClient& sftp, const std::string& p
 
 } // namespace
 
+Result<std::string, AppError> without_link(SftpClient& sftp, const std::string& path) {
+    const auto found = sftp.lstat(path);
+    if (!found || !found->is_link())
+        return path; // if there is no such file, reading it says so
+    return reworded(sftp.follow(path),
+                    [](const SftpError& error) -> AppError { return IoError::other(error.text); });
+}
+
 Result<std::string, AppError> read_text_file(SftpClient& sftp, const std::string& path) {
     auto file = TRY(open_regular(sftp, path, local_fs::longest_text, "read_file", "Failed to open file"));
     std::string content;
