@@ -2334,12 +2334,12 @@ export interface SftpFileEntry {
 }
 
 export interface SftpOpenSessionInput {
-  hostEntryId: string
-  connectionId?: string | null
   overrideIdentityId?: string | null
   jumpOverrideIdentityIds?: Record<string, string>
   loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
+  hostEntryId: string
+  connectionId?: string | null
   destination?: Address[] | null
   continues?: string | null
 }
@@ -2453,14 +2453,14 @@ export interface SshConfigScan {
 }
 
 export interface SshConnectInput {
-  hostEntryId: string
-  connectionId?: string | null
-  sessionId?: string | null
   overrideIdentityId?: string | null
   jumpOverrideIdentityIds?: Record<string, string>
   loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
+  hostEntryId: string
+  connectionId?: string | null
   destination?: Address[] | null
+  sessionId?: string | null
   sessionLog?: 'on' | 'off' | null
   sessionLogAllowedTeamIds?: string[]
   continues?: ContinuedSession | null
@@ -2763,15 +2763,15 @@ export interface TreeHost {
 }
 
 export interface TunnelStartInput {
+  overrideIdentityId?: string | null
+  jumpOverrideIdentityIds?: Record<string, string>
+  loginDigests?: Record<string, string>
+  hardwareKeyTeamIds?: string[]
   hostEntryId: string
   connectionId?: string | null
-  forwards?: ForwardSpec[] | null
-  overrideIdentityId?: string | null
-  jumpOverrideIdentityIds?: Record<string, string> | null
-  loginDigests?: Record<string, string>
-  hardwareKeyTeamIds?: string[] | null
-  sessionId?: string | null
   destination?: Address[] | null
+  forwards?: ForwardSpec[] | null
+  sessionId?: string | null
   mayMove?: boolean | null
 }
 

@@ -38,11 +38,7 @@ AgentConnection::open(const shell::App& app, const std::string& host_id, std::ui
     auto options = ssh::unattended_options("Use open_terminal for it.");
     options.tells_causes = true;
     options.expected = destination;
-    auto connected =
-        ssh::connect_host(app, epoch,
-                          {host_id, prepared.overrideIdentityId, prepared.jumpOverrideIdentityIds,
-                           prepared.loginDigests, prepared.hardwareKeyTeamIds},
-                          options, stop);
+    auto connected = ssh::connect_host(app, epoch, {prepared, host_id}, options, stop);
     if (!connected)
         return Fail(std::move(connected).error().text);
     const bool has_chosen_login =

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/records/access.h"
+#include "ssh/types/host_choice.h"
 
 #include <chrono>
 
@@ -43,17 +44,7 @@ struct TerminalQuestion {
 };
 BOOST_DESCRIBE_STRUCT(TerminalQuestion, (), (agentName, hostId, levels, requestId, terminalId))
 
-// With whose logins a host and its jump hosts are reached.
-struct PreparedHost {
-    std::optional<std::string> overrideIdentityId;
-    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds;
-    // By host id, a digest of the address and login that the host had when somebody chose a login for it.
-    // Connecting fails if they were changed since: see ssh::LoginDigests.
-    json::Defaulted<std::map<std::string, std::string>> loginDigests;
-    json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
-};
-BOOST_DESCRIBE_STRUCT(PreparedHost, (),
-                      (overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds))
+using PreparedHost = ssh::ChosenLogins;
 
 struct OpenedTerminal {
     std::string sessionId;

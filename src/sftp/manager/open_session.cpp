@@ -129,9 +129,7 @@ Result<Connected, AppError> connect(const shell::App& app, const Former& former,
               "keys: {})",
               caller, host_id, is_parsed, hops.size(), keepalive.display(), policy.display());
 
-    auto verify = ssh::HostKeyVerifier::for_connection(
-        app, epoch, ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds),
-        &attempt);
+    auto verify = ssh::HostKeyVerifier::for_connection(app, epoch, input, &attempt);
     if (!verify)
         return Fail(connection_failed(verify.error()));
     const ssh::jump::RouteOptions options{

@@ -75,10 +75,7 @@ Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::Decrypte
             log::info("[SFTP] {}: Using pre-parsed key for '{}'", caller, *login.key_entry_id);
         return {};
     };
-    if (auto same = ssh::require_chosen_addresses(input.destination, ssh::addresses_of(target, route)); !same)
-        return Fail(SshError::ConnectionFailed(std::move(same).error()));
-    if (auto unchanged = ssh::require_unchanged_logins(input.loginDigests, input.hostEntryId, target, route);
-        !unchanged)
+    if (auto unchanged = ssh::require_unchanged(input, target, route); !unchanged)
         return Fail(SshError::ConnectionFailed(std::move(unchanged).error()));
     ssh::RouteCredentials credentials{TRY(build_auth_method(target, vault, input.overrideIdentityId)), {}};
     TRY(admit(target, credentials.target));
@@ -86,7 +83,7 @@ Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::Decrypte
     ssh::HopPosition position{0, static_cast<std::uint32_t>(route.size())};
     for (const auto& [id, host] : route) {
         ++position.index;
-        auto login = build_auth_method(host, vault, ssh::identity_for(input.jumpOverrideIdentityIds, id));
+        auto login = build_auth_method(host, vault, input.identity_for(id));
         if (!login)
             return Fail(SshError::ConnectionFailed(fmt::format("Jump host {}/{} \"{}\": {}", position.index,
                                                                position.count, host.name,

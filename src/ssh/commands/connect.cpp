@@ -33,12 +33,14 @@ struct Terminal {
 // Connects to the host and opens its shell, with questions to the user.
 Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t epoch,
                                             const HostChoice& choice, const std::string& session_id,
-                                            const Attempt& attempt) {
+                                            const Attempt& attempt,
+                                            std::optional<known_hosts::Place> former_place) {
     const ConnectOptions options{
         .attempt = &attempt,
         .report = jump::ProgressReporter(app, attempt.id()),
         .listener = DecryptionListener{app, session_id},
         .security_key_prompts = SecurityKeyPrompts{app, session_id},
+        .former_place = std::move(former_place),
     };
     auto connected = connect_host(app, epoch, choice, options, attempt.stop_token());
     if (!connected)
@@ -67,12 +69,11 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     // Registered before the account's epoch is read: a change of account cancels only what is registered.
     auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
-    HostChoice choice{input.hostEntryId,  input.overrideIdentityId, input.jumpOverrideIdentityIds,
-                      input.loginDigests, input.hardwareKeyTeamIds, input.destination};
     const auto before = input.continues ? sessions.record(input.continues->sessionId) : nullptr;
+    std::optional<known_hosts::Place> former_place;
     if (before)
-        choice.former_place = before->lock()->place;
-    auto terminal = open_terminal(app, epoch, choice, answer.sessionId, attempt);
+        former_place = before->lock()->place;
+    auto terminal = open_terminal(app, epoch, input, answer.sessionId, attempt, std::move(former_place));
     if (!attempt.complete()) {
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);
         return Fail("Connection cancelled");

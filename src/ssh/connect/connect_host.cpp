@@ -35,15 +35,14 @@ Destination destination_of(vault::VaultManagerState& vault, const HostChoice& ch
                            const hosts::DecryptedSshHost& host, const jump::Route& route,
                            const RouteCredentials& credentials) {
     Destination destination;
-    const auto add = [&](const hosts::DecryptedSshHost& host, bool has_chosen_login, const Login& login) {
+    const auto add = [&](const std::string& id, const hosts::DecryptedSshHost& host, const Login& login) {
         const auto& user = login.params.username;
         destination.stops.push_back(
-            {host.host, host.port, has_chosen_login ? username_of(*vault.lock(), host) : user, user});
+            {host.host, host.port, choice.identity_for(id) ? username_of(*vault.lock(), host) : user, user});
     };
     for (std::size_t i = 0; i < route.size(); ++i)
-        add(route[i].second, choice.jump_override_identity_ids.contains(route[i].first),
-            credentials.hops[i].login);
-    add(host, choice.override_identity_id.has_value(), credentials.target);
+        add(route[i].first, route[i].second, credentials.hops[i].login);
+    add(choice.hostEntryId, host, credentials.target);
     return destination;
 }
 
@@ -68,11 +67,9 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
                                               const HostChoice& choice, const ConnectOptions& options,
                                               const std::stop_token& stop) {
     auto& vault = *app.state<vault::VaultManagerState>();
-    auto verify = TRY(needing_user(HostKeyVerifier::for_connection(
-        app, epoch,
-        connect_as(choice.host_id, choice.override_identity_id, choice.jump_override_identity_ids),
-        options.attempt)));
-    auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
+    const auto& host_id = choice.hostEntryId;
+    auto verify = TRY(needing_user(HostKeyVerifier::for_connection(app, epoch, choice, options.attempt)));
+    auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
     auto destination = destination_of(vault, choice, host, hops, credentials);
     if (const auto& expected = options.expected;
@@ -82,8 +79,8 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         if (auto checked = refuse_security_keys(host, credentials, *options.advice_for_touch); !checked)
             return Fail(ConnectFailure{std::move(checked).error(), true});
     auto keepalive = Keepalive::from_settings(app);
-    log::info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}, new host keys: {}",
-              choice.host_id, hops.size(), keepalive.display(), HostKeyPolicy::from_settings(app).display());
+    log::info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}, new host keys: {}", host_id,
+              hops.size(), keepalive.display(), HostKeyPolicy::from_settings(app).display());
     if (!keepalive.interval)
         keepalive = options.keepalive_when_off;
 
@@ -96,8 +93,8 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         .keepalive = keepalive,
     };
     const auto& login = credentials.target;
-    auto target = HostKeyContext::for_host(choice.host_id, host, login.method);
-    target.former_place = choice.former_place;
+    auto target = HostKeyContext::for_host(host_id, host, login.method);
+    target.former_place = options.former_place;
     auto opened = jump::open_route(route_options, credentials.hops, target, login.params.username, stop);
     if (!opened) {
         if (!stop.stop_requested())

@@ -26,6 +26,7 @@ struct ConnectOptions {
     // The destination that somebody has allowed, or has chosen a login for. If the records lead elsewhere by
     // now, nothing connects.
     std::optional<Destination> expected = {};
+    std::optional<known_hosts::Place> former_place = {}; // see HostKeyContext
 };
 
 // For connections that are made without the user.

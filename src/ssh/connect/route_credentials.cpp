@@ -8,28 +8,14 @@
 
 namespace velith::ssh {
 
-std::vector<Address> addresses_of(const hosts::DecryptedSshHost& host, const jump::Route& route) {
+Result<void, std::string> require_unchanged(const HostChoice& choice, const hosts::DecryptedSshHost& host,
+                                            const jump::Route& route) {
     std::vector<Address> addresses;
-    for (const auto& [id, jump_host] : route)
-        addresses.emplace_back(jump_host.host, jump_host.port);
-    addresses.emplace_back(host.host, host.port);
-    return addresses;
-}
-
-Result<void, std::string> require_chosen_addresses(const ChosenAddresses& chosen,
-                                                   const std::vector<Address>& now) {
-    if (chosen && *chosen != now)
-        return Fail(destination_changed);
-    return {};
-}
-
-Result<void, std::string> require_unchanged_logins(const LoginDigests& digests, const std::string& host_id,
-                                                   const hosts::DecryptedSshHost& host,
-                                                   const jump::Route& route) {
     const auto check = [&](const std::string& id,
                            const hosts::DecryptedSshHost& now) -> Result<void, std::string> {
-        const auto meant = digests.find(id);
-        if (meant == digests.end() || meant->second == now.login_digest())
+        addresses.emplace_back(now.host, now.port);
+        const auto meant = choice.loginDigests.value.find(id);
+        if (meant == choice.loginDigests.value.end() || meant->second == now.login_digest())
             return {};
         log::warn("[SSH] Host {} was changed since somebody chose its login - refusing", id);
         return Fail(
@@ -37,7 +23,10 @@ Result<void, std::string> require_unchanged_logins(const LoginDigests& digests, 
     };
     for (const auto& [id, jump_host] : route)
         TRY(check(id, jump_host));
-    return check(host_id, host);
+    TRY(check(choice.hostEntryId, host));
+    if (choice.destination && *choice.destination != addresses)
+        return Fail(destination_changed);
+    return {};
 }
 
 Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState& vault,
@@ -46,23 +35,20 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
                                                         const jump::Route& route) {
     const auto check_hardware_key = [&](const hosts::DecryptedSshHost& host,
                                         Login& login) -> Result<void, std::string> {
-        if (auto passes = require_hardware_key(choice.hardware_key_team_ids, host, login.method, false);
+        if (auto passes = require_hardware_key(choice.hardwareKeyTeamIds.value, host, login.method, false);
             !passes)
             return Fail("Failed to connect: " + passes.error());
         return {};
     };
 
-    TRY(require_chosen_addresses(choice.addresses, addresses_of(host, route)));
-    if (auto unchanged = require_unchanged_logins(choice.login_digests, choice.host_id, host, route);
-        !unchanged)
+    if (auto unchanged = require_unchanged(choice, host, route); !unchanged)
         return Fail("Failed to connect: " + unchanged.error());
-    RouteCredentials credentials{TRY(host_auth_from_vault(vault, host, choice.override_identity_id)), {}};
+    RouteCredentials credentials{TRY(host_auth_from_vault(vault, host, choice.overrideIdentityId)), {}};
     TRY(check_hardware_key(host, credentials.target));
     HopPosition position{0, static_cast<std::uint32_t>(route.size())};
     for (const auto& [id, jump_host] : route) {
         ++position.index;
-        auto login =
-            host_auth_from_vault(vault, jump_host, identity_for(choice.jump_override_identity_ids, id));
+        auto login = host_auth_from_vault(vault, jump_host, choice.identity_for(id));
         if (!login)
             return Fail(fmt::format("Failed to connect: Jump host {}/{} \"{}\": {}", position.index,
                                     position.count, jump_host.name, login.error()));

@@ -3,6 +3,7 @@
 #include "cache/files/device_cache.h"
 #include "hosts/manager.h"
 #include "utils/log.h"
+#include "vault/entries/typed_logins.h"
 
 #include <fmt/format.h>
 
@@ -64,13 +65,12 @@ struct HostKeyVerifier::Case {
 };
 
 Result<HostKeyVerifier, std::string> HostKeyVerifier::for_connection(const shell::App& app,
-                                                                     std::uint64_t epoch,
-                                                                     ConnectAs connect_as,
+                                                                     std::uint64_t epoch, HostChoice choice,
                                                                      const Attempt* attempt) {
     auto& device = *app.state<cache::DeviceCache>();
     auto access = TRY(known_hosts::KnownHostsAccess::for_connection(
         *app.state<key_manager::KeyManagerState>(), device.keys, device.folder, epoch));
-    return HostKeyVerifier(app, std::move(access), std::move(connect_as), HostKeyPolicy::from_settings(app),
+    return HostKeyVerifier(app, std::move(access), std::move(choice), HostKeyPolicy::from_settings(app),
                            attempt);
 }
 
@@ -80,7 +80,9 @@ std::optional<known_hosts::Pin> HostKeyVerifier::known_key(const HostKeyContext&
 
 Result<void, std::string> HostKeyVerifier::operator()(const HostKeyContext& host, const std::string& key_line,
                                                       const std::stop_token& stop) const {
-    const Case presented{host, TRY(inspect_presented_key(key_line)), identity_for(connect_as_, host.host_id)};
+    Case presented{host, TRY(inspect_presented_key(key_line)), choice_.identity_for(host.host_id)};
+    if (presented.identity && vault::is_typed(*presented.identity))
+        presented.identity.reset(); // somebody has typed it for this very host
     const auto judge_now = [&]() -> Result<Judgement, std::string> {
         return judge(TRY(access_.current()), host, policy_, presented.identity, presented.key.fingerprint);
     };

@@ -3,9 +3,9 @@
 #include "hosts/known_hosts/access.h"
 #include "shell/app.h"
 #include "ssh/connection_manager/connection_manager.h"
-#include "ssh/host_key/connect_as.h"
 #include "ssh/host_key/judge.h"
 #include "ssh/host_key/presented_key.h"
+#include "ssh/types/host_choice.h"
 
 namespace velith::ssh {
 
@@ -21,16 +21,17 @@ class HostKeyVerifier {
 
     // With the attempt of a person who waits for the connection, it asks about the keys that need it, under
     // the attempt's id, and stores those that are trusted. Without one it accepts only keys that need no
-    // question, and writes nothing.
-    HostKeyVerifier(shell::App app, known_hosts::KnownHostsAccess access, ConnectAs connect_as,
+    // question, and writes nothing. Where the choice has an identity sign in that hasn't done so before, it
+    // is asked whether it may.
+    HostKeyVerifier(shell::App app, known_hosts::KnownHostsAccess access, HostChoice choice,
                     HostKeyPolicy policy, const Attempt* attempt = nullptr,
                     std::chrono::seconds timeout = std::chrono::seconds(60))
-        : app_(std::move(app)), access_(std::move(access)), connect_as_(std::move(connect_as)),
-          policy_(policy), attempt_(attempt), timeout_(timeout) {}
+        : app_(std::move(app)), access_(std::move(access)), choice_(std::move(choice)), policy_(policy),
+          attempt_(attempt), timeout_(timeout) {}
 
     // For the account with that epoch, with its policy. Fails when it is no longer signed in.
     static Result<HostKeyVerifier, std::string> for_connection(const shell::App& app, std::uint64_t epoch,
-                                                               ConnectAs connect_as,
+                                                               HostChoice choice,
                                                                const Attempt* attempt = nullptr);
 
     // The key that the host's server is expected to show, if it is known.
@@ -49,7 +50,7 @@ class HostKeyVerifier {
 
     mutable shell::App app_; // a handle: events are no change of the verifier
     known_hosts::KnownHostsAccess access_;
-    ConnectAs connect_as_;
+    HostChoice choice_;
     HostKeyPolicy policy_;
     const Attempt* attempt_;
     std::chrono::seconds timeout_;

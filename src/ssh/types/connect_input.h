@@ -1,12 +1,9 @@
 #pragma once
 
-#include "ssh/types/destination.h"
-#include "utils/json_text.h"
+#include "ssh/types/host_choice.h"
 
 #include <boost/describe/class.hpp>
 #include <cstdint>
-#include <map>
-#include <vector>
 
 namespace velith::ssh {
 
@@ -20,23 +17,14 @@ struct ContinuedSession {
 BOOST_DESCRIBE_STRUCT(ContinuedSession, (), (sessionId, divider))
 
 // What a page asks for when it opens a terminal.
-struct SshConnectInput {
-    std::string hostEntryId;
-    std::optional<std::string> connectionId; // names the attempt; sessionId names the terminal that it opens
+struct SshConnectInput : HostChoice {
     std::optional<std::string> sessionId;
-    std::optional<std::string> overrideIdentityId;
-    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by the jump hosts' ids
-    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh::LoginDigests
-    json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
-    ChosenAddresses destination;
     std::optional<SessionLogChoice> sessionLog; // for this host; otherwise the general setting counts
     json::Defaulted<std::vector<std::string>> sessionLogAllowedTeamIds;
     std::optional<ContinuedSession> continues;
 };
-BOOST_DESCRIBE_STRUCT(SshConnectInput, (),
-                      (hostEntryId, connectionId, sessionId, overrideIdentityId, jumpOverrideIdentityIds,
-                       loginDigests, hardwareKeyTeamIds, destination, sessionLog, sessionLogAllowedTeamIds,
-                       continues))
+BOOST_DESCRIBE_STRUCT(SshConnectInput, (HostChoice),
+                      (sessionId, sessionLog, sessionLogAllowedTeamIds, continues))
 
 } // namespace velith::ssh
 

@@ -338,7 +338,7 @@ TEST_F(Connecting, TellsAPersonWhenAPasswordServesAndNotTheKey) {
     EXPECT_EQ(connect("web"), connected_);
     EXPECT_EQ(told(), (std::vector{refused_by("gate"), refused_by("web")}));
 
-    ASSERT_TRUE(connect_host(app_, sessions_.owner_epoch(), {.host_id = "web"}, unattended_options(""), {}));
+    ASSERT_TRUE(connect_host(app_, sessions_.owner_epoch(), {{}, "web"}, unattended_options(""), {}));
     EXPECT_EQ(told(), std::vector<std::string>());
 }
 
@@ -555,7 +555,7 @@ TEST_F(Connecting, GoesWithoutTheUser) {
     const auto connect_alone = [this](const std::string& id, std::chrono::milliseconds timeout = 1min) {
         auto options = unattended_options("");
         options.timeout = timeout;
-        const auto connected = connect_host(app_, sessions_.owner_epoch(), {.host_id = id}, options, {});
+        const auto connected = connect_host(app_, sessions_.owner_epoch(), {{}, id}, options, {});
         return connected ? "connected"
                          : (connected.error().needs_user ? "user: " : "") + connected.error().text;
     };

@@ -51,10 +51,11 @@ class Verifier : public testing::Test {
     KnownHosts known() { return access().current().value(); }
 
     // "trusted", or why not.
-    std::string verify(HostKeyPolicy::Choice policy = HostKeyPolicy::ask_before_password, ConnectAs as = {},
-                       std::chrono::seconds timeout = 60s) {
+    std::string verify(HostKeyPolicy::Choice policy = HostKeyPolicy::ask_before_password,
+                       std::map<std::string, std::string> as = {}, std::chrono::seconds timeout = 60s) {
         const auto attempt = attempts_.register_connection("c1");
-        const HostKeyVerifier verifier(app_, access(), std::move(as), {policy}, &attempt, timeout);
+        const HostKeyVerifier verifier(app_, access(), {{.jumpOverrideIdentityIds = {std::move(as)}}},
+                                       {policy}, &attempt, timeout);
         const auto result = verifier(host_, key_line, attempt.stop_token());
         return result ? "trusted" : result.error();
     }

@@ -206,15 +206,12 @@ export function saveLogin(login: Login) {
     // The host or identity was moved into a team meanwhile, where everybody would read the password.
     if (row.teamId) return remember()
     if (!identityId && storedIn !== 'host') return updateEntry(storedIn, { username, password })
-    if (!identityId && key)
-      return updateHost(
-        host.id,
-        { authType: 'identity', identityId: await storeTyped(login), password: null },
-        host,
-      )
-    if (!identityId) return updateHost(host.id, { authType: 'password', username, password }, host)
-    if (needsLogin(host) || (await rememberedLogin(host))) return remember()
-    return updateHost(host.id, { authType: 'identity', identityId, password: null }, host)
+    if (await rememberedLogin(host)) return remember()
+    const chosenId = identityId ?? (key && (await storeTyped(login)))
+    const signIn = chosenId
+      ? { authType: 'identity' as const, identityId: chosenId, password: null }
+      : { authType: 'password' as const, username, password }
+    return updateHost(host.id, signIn, host)
   }
   // Nothing can move between the look at the row and the change of it.
   withRecords(async () => {

@@ -215,6 +215,9 @@ export function answerLogin(login: Login | undefined) {
   if (answered && login) void start(login.target, answered.request, login)
 }
 
+const isOpen = (id: string) =>
+  useTunnels.getState().running.some(({ hostId, state }) => hostId === id && state === 'open')
+
 /** True when the host was reached. What went wrong shows at the host in the list, and in a notice. */
 async function start(host: Host, wanted: Request, login?: Login): Promise<boolean> {
   const destination = addressesTo(host, useHosts.getState().hosts)
@@ -231,11 +234,8 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
   let found: Found | undefined
   try {
     if (login) await keepLogin(login)
-    const isOpen = useTunnels
-      .getState()
-      .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
     found = await connectInput(host, connectionId)
-    if (found.lacking && !isOpen) {
+    if (found.lacking && !isOpen(host.id)) {
       await askForLogin({ host: found.lacking, target: host })
       return false
     }

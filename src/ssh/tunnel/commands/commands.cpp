@@ -16,21 +16,12 @@ namespace velith::ssh::tunnel {
 
 namespace {
 
-struct TunnelStartInput {
-    std::string hostEntryId;
-    std::optional<std::string> connectionId; // names the attempt to connect
+struct TunnelStartInput : HostChoice {
     std::optional<std::vector<ForwardSpec>> forwards;
-    std::optional<std::string> overrideIdentityId;
-    std::optional<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by the jump hosts' ids
-    json::Defaulted<LoginDigests> loginDigests;
-    std::optional<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> sessionId; // the terminal with which the forwards end
-    ChosenAddresses destination;          // if the host leads elsewhere by now, nothing starts
     std::optional<bool> mayMove;          // false: see StartRequest::may_move
 };
-BOOST_DESCRIBE_STRUCT(TunnelStartInput, (),
-                      (hostEntryId, connectionId, forwards, overrideIdentityId, jumpOverrideIdentityIds,
-                       loginDigests, hardwareKeyTeamIds, sessionId, destination, mayMove))
+BOOST_DESCRIBE_STRUCT(TunnelStartInput, (HostChoice), (forwards, sessionId, mayMove))
 
 Result<std::string, std::string> name_of(hosts::HostManagerState& hosts, const std::string& id) {
     const auto manager = hosts.lock();
@@ -47,20 +38,17 @@ Result<StartOutcome, std::string> tunnel_start(const shell::App& app, SshSession
     const auto has_ended = [&] { return input.sessionId && !sessions.find(*input.sessionId); };
     if (has_ended())
         return StartOutcome{tunnels.snapshot(), {}, false};
-    const HostChoice choice{input.hostEntryId, input.overrideIdentityId,
-                            input.jumpOverrideIdentityIds.value_or(ConnectAs()), input.loginDigests,
-                            input.hardwareKeyTeamIds.value_or(std::vector<std::string>())};
     const auto destination = find_destination(app, input.hostEntryId);
-    if (destination)
-        TRY(require_chosen_addresses(input.destination, destination->addresses()));
+    if (destination && input.destination && *input.destination != destination->addresses())
+        return Fail(destination_changed);
     const StartRequest request{
         .host_id = input.hostEntryId,
         .host_name = TRY(name_of(hosts, input.hostEntryId)),
         .forwards = input.forwards.value_or(std::vector<ForwardSpec>()),
         .session_id = input.sessionId,
         .owner_epoch = epoch,
-        .open = open_interactive(app, id::or_generate(input.connectionId), choice, epoch, destination),
-        .reopen = reopener(app, choice, epoch),
+        .open = open_interactive(app, id::or_generate(input.connectionId), input, epoch, destination),
+        .reopen = reopener(app, input, epoch),
         .destination = destination,
         .may_move = input.mayMove.value_or(true),
     };

@@ -13,14 +13,14 @@ OpenedHost opened(ConnectedHost connected) {
 // A login that was chosen for a host serves until that host's own login changes, as when somebody stores
 // there what they had typed. From then on that one serves.
 HostChoice without_former_logins(hosts::HostManager& hosts, HostChoice choice) {
-    std::erase_if(choice.login_digests, [&](const auto& chosen) {
+    std::erase_if(choice.loginDigests.value, [&](const auto& chosen) {
         const auto& [id, digest] = chosen;
         const auto* host = hosts.find(id);
         if (!host || host->login_digest() == digest)
             return false;
-        choice.jump_override_identity_ids.erase(id);
-        if (id == choice.host_id)
-            choice.override_identity_id.reset();
+        choice.jumpOverrideIdentityIds.value.erase(id);
+        if (id == choice.hostEntryId)
+            choice.overrideIdentityId.reset();
         return true;
     });
     return choice;
