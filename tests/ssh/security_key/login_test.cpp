@@ -300,7 +300,7 @@ TEST_F(SecurityKeyLogins, ServeJumpHostsAndForwardsButNothingThatReconnectsByIts
 
     for (const auto [id, name] : {std::pair("h1", "web"), std::pair("h2", "behind")}) {
         const auto failure =
-            tunnel::reopener(app_, {id}, sessions_.owner_epoch())(find_destination(app_, id).value(), {})
+            tunnel::reopener(app_, {{}, id}, sessions_.owner_epoch())(find_destination(app_, id).value(), {})
                 .error();
         EXPECT_EQ(failure.text,
                   fmt::format(

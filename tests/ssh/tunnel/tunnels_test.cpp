@@ -226,8 +226,9 @@ TEST_F(Tunnels, ComeBackOnlyToTheMachineTheyWereOpenedTo) {
 
 TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
     const auto epoch = sessions_.owner_epoch();
-    auto& hurried = start_with({.pauses = {0ms, 10ms}, .timeout = 50ms},
-                               open_interactive(app_, "h1", {"h1"}, epoch), reopener(app_, {"h1"}, epoch));
+    auto& hurried =
+        start_with({.pauses = {0ms, 10ms}, .timeout = 50ms}, open_interactive(app_, "h1", {{}, "h1"}, epoch),
+                   reopener(app_, {{}, "h1"}, epoch));
     server_.kill();
     EXPECT_TRUE(comes_true([&] { return hurried.snapshot().at(0).state == TunnelState::lost; }));
     EXPECT_TRUE(hurried.snapshot().at(0).error.value().starts_with("Failed to connect: "));
@@ -248,10 +249,10 @@ TEST_F(Tunnels, DoNotComeBackAgainAndAgainToAHostThatHangsUpAtOnce) {
     const auto epoch = sessions_.owner_epoch();
     auto& patient = start_with(
         {.pauses = {0ms, 0ms, 1h}, .timeout = 1h},
-        [&, open = open_interactive(app_, "h1", {"h1"}, epoch)](auto& stop) {
+        [&, open = open_interactive(app_, "h1", {{}, "h1"}, epoch)](auto& stop) {
             return connect_with([&] { return open(stop); });
         },
-        [&, reopen = reopener(app_, {"h1"}, epoch)](auto& lost, auto& stop) {
+        [&, reopen = reopener(app_, {{}, "h1"}, epoch)](auto& lost, auto& stop) {
             return connect_with([&] { return reopen(lost, stop); });
         });
     EXPECT_TRUE(comes_true([&] { return hung_up == 3; }));
