@@ -2,8 +2,6 @@
 
 #include "sftp/client/exchange.h"
 #include "sftp/client/path_guard.h"
-#include "utils/file_lists.h"
-#include "utils/log.h"
 
 namespace velith::sftp {
 
@@ -12,9 +10,6 @@ namespace {
 constexpr std::string_view limits_extension = "limits@openssh.com";
 constexpr std::string_view posix_rename_extension = "posix-rename@openssh.com";
 constexpr std::size_t readdirs_under_way = 16;
-// A hostile server could list a folder without end.
-constexpr std::size_t most_listed_bytes = 64 * 1024 * 1024;
-constexpr std::size_t most_listing_replies = 4096;
 
 namespace open_flag {
 constexpr std::uint32_t read = 1, write = 2, append = 4, create = 8, truncate = 16, exclusive = 32;
@@ -62,29 +57,17 @@ Answer<PieceLimits> ask_for_limits(Exchange& exchange, const std::stop_token& st
                        .write = std::min(longest, write > 0 ? write : usual.write)};
 }
 
-SftpError too_large() {
-    log::warn("[SFTP] directory listing stopped: over {} entries, {} bytes or {} replies",
-              most_listed_entries, most_listed_bytes, most_listing_replies);
-    return {SftpError::Kind::status, std::string(listing_too_large), StatusCode::failure};
-}
-
 Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string& handle,
                                            const std::stop_token& stop) {
     std::vector<DirEntry> entries;
     std::deque<Exchange::Request> requests;
-    std::size_t listed = 0, bytes = 0, replies = 0;
     bool has_ended = false;
     do {
         while (!has_ended && requests.size() < readdirs_under_way)
             requests.push_back(exchange.ask(make_packet(PacketType::readdir, handle), longest_packet));
-        const auto* reply = TRY(requests.front().wait(stop));
-        auto names = reply->names();
-        bytes += reply->size();
+        auto names = TRY(requests.front().wait(stop))->names();
         requests.pop_front();
         if (names) {
-            listed += names->size();
-            if (listed > most_listed_entries || bytes > most_listed_bytes || ++replies > most_listing_replies)
-                return Fail(too_large());
             for (auto& entry : *names)
                 if (entry.name != "." && entry.name != "..")
                     entries.push_back(std::move(entry));
@@ -93,7 +76,7 @@ Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string
         // After the end of the list, the requests that are still in flight are waited for too: a server that
         // works on several at once may answer them with names. It may also refuse them as beyond the end.
         const auto& error = names.error();
-        const bool is_beyond_end = has_ended && error.is_refusal();
+        const bool is_beyond_end = has_ended && error.is_refusal() && error.text != listing_too_large;
         if (!error.is(StatusCode::end_of_file) && !is_beyond_end)
             return Fail(error);
         has_ended = true;

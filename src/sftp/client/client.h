@@ -21,9 +21,6 @@ inline constexpr std::chrono::seconds request_timeout(10);
 // a connection with high latency.
 inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
-// How a folder fails that has more entries than velith lists.
-inline constexpr std::string_view listing_too_large = "velith: directory listing too large";
-
 class PathGuard;
 
 enum class OpenMode {
@@ -39,7 +36,8 @@ enum class OpenMode {
 // together. Paths are bytes.
 class SftpClient {
   public:
-    // Agrees with the server on the version. `timeout` is for this start alone.
+    // Wraps the stream in a GuardedSftpStream and agrees with the server on the version. `timeout` is for
+    // this start alone.
     static Answer<std::shared_ptr<SftpClient>> start(std::unique_ptr<Stream> stream,
                                                      const std::stop_token& stop = {},
                                                      const Clock& clock = system_time(),

@@ -20,20 +20,6 @@ constexpr std::size_t longest_batch = 512 * 1024;
 // INIT is the first request, and neither it nor its answer carries an id.
 constexpr std::uint32_t init_id = 0;
 
-constexpr std::uint32_t longest_handle = 256;
-
-// Why no server that means well sends such a packet.
-std::optional<std::string> refusal_of(const PacketHead& head) {
-    if (head.length > longest_packet)
-        return fmt::format("SFTP server sent a {} byte packet, more than the {} allowed", head.length,
-                           longest_packet);
-    if (head.length < PacketHead::least_length)
-        return fmt::format("SFTP server sent a {} byte packet, too short", head.length);
-    if (head.type == PacketType::handle && head.body_size() > 4 + longest_handle)
-        return fmt::format("SFTP server sent a handle longer than the {} bytes allowed", longest_handle);
-    return std::nullopt;
-}
-
 SftpError stopped() {
     return {SftpError::Kind::stopped, "Cancelled"};
 }
@@ -237,7 +223,7 @@ void Exchange::write_requests(const std::stop_token& stop) {
             wire::put(batch, std::exchange(unsent.front()->packet, {}));
 
         state.unlock();
-        if (!stream_->write_all(batch, stop))
+        if (!stream_.write_all(batch, stop))
             return close();
         state = state_.lock();
         state->note_life(first_id, clock_.monotonic());
@@ -247,35 +233,34 @@ void Exchange::write_requests(const std::stop_token& stop) {
 void Exchange::read_answers(const std::stop_token& stop) {
     while (read_answer(stop)) {
     }
-    close();
+    if (stream_.refusal())
+        log::warn("[SFTP] {}", *stream_.refusal());
+    end(stream_.refusal().value_or(connection_lost));
 }
 
 bool Exchange::read_answer(const std::stop_token& stop) {
     std::array<std::uint8_t, PacketHead::size> start;
-    if (!read_exactly(*stream_, start, stop))
+    if (!read_exactly(stream_, start, stop))
         return false;
     const auto head = PacketHead::of(start);
-    if (const auto refusal = refusal_of(head)) {
-        log::warn("[SFTP] {}", *refusal);
-        end(*refusal);
-        return false;
-    }
     const bool tells_version = head.type == PacketType::version;
 
     std::shared_ptr<Slot> slot;
     {
         auto state = state_.lock();
         const auto found = state->unanswered.find(tells_version ? init_id : head.id);
-        if (found != state->unanswered.end())
+        // A hostile server may answer a request before it is sent. Such an answer is skipped, since
+        // GuardedSftpStream doesn't count it towards the limits of a listing.
+        if (found != state->unanswered.end() && found->second->packet.empty())
             slot = found->second;
     }
     if (!slot || head.body_size() > slot->longest_answer || (tells_version && head.id != protocol_version)) {
         if (slot)
             deliver(*slot, Fail(senseless_answer()));
-        return skip(*stream_, head.body_size(), stop);
+        return skip(stream_, head.body_size(), stop);
     }
     Reply reply(head.type, head.body_size());
-    if (!read_exactly(*stream_, reply.body(), stop))
+    if (!read_exactly(stream_, reply.body(), stop))
         return false;
     deliver(*slot, std::move(reply));
     return true;
@@ -310,7 +295,7 @@ void Exchange::end(const std::string& reason) {
         }
         state_.notify();
     }
-    stream_->close();
+    stream_.close();
 }
 
 } // namespace velith::sftp

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "sftp/client/packets.h"
+#include "sftp/listing_guard/listing_guard.h"
 #include "utils/clock.h"
 #include "utils/guarded.h"
-#include "utils/stream.h"
 #include "utils/tasks.h"
 
 #include <chrono>
@@ -19,9 +19,6 @@ namespace velith::sftp {
 
 // Sends requests to the server and matches each answer to its request. One thread writes and one reads, so
 // callers never block on the stream, and cancelling never leaves half a packet on it.
-//
-// The server may be hostile, and memory stays small whatever it sends: an answer is kept only up to the
-// length that its request allows.
 class Exchange : public std::enable_shared_from_this<Exchange> {
     struct Slot;
 
@@ -101,7 +98,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     void end(const std::string& reason);
 
     const Clock& clock_;
-    const std::unique_ptr<Stream> stream_;
+    GuardedSftpStream stream_;
     Watched<State> state_{Rank::sftp_client};
     tasks::Task writer_;
     tasks::Task reader_;

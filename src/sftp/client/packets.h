@@ -1,8 +1,8 @@
 #pragma once
 
 #include "sftp/client/attributes.h"
-#include "sftp/client/framing.h"
 #include "sftp/client/sftp_error.h"
+#include "sftp/listing_guard/framing.h"
 
 #include <memory>
 #include <vector>
@@ -23,8 +23,6 @@ class Reply {
         : type_(type), size_(size), bytes_(std::make_unique_for_overwrite<std::uint8_t[]>(size)) {}
 
     PacketType type() const { return type_; }
-
-    std::size_t size() const { return size_; }
 
     std::span<std::uint8_t> body() { return {bytes_.get(), size_}; }
 

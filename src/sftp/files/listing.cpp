@@ -1,6 +1,7 @@
 #include "sftp/files/listing.h"
 
 #include "sftp/files/failure.h"
+#include "sftp/listing_guard/listing_guard.h"
 #include "sftp/paths/paths.h"
 #include "utils/file_lists.h"
 #include "utils/tasks.h"

@@ -40,9 +40,6 @@ enum class PacketType : std::uint8_t {
     extended_reply,
 };
 
-// The longest that is accepted.
-inline constexpr std::uint32_t longest_packet = 4 * 1024 * 1024;
-
 // How every packet begins. In the first packet of each side, the protocol version stands in place of the id.
 struct PacketHead {
     static constexpr std::size_t size = 9;
