@@ -171,9 +171,15 @@ TEST_F(Root, FollowsNoFolderThatAnotherAccountSwapsForALink) {
                     "echo text >bob/site/f; chown 1001 bob/site/f");
     const support::TemporaryFolder local;
     ASSERT_TRUE(replace_file(local / "up", "up"));
-    const auto transfer = [&](auto enqueue, const char* name, const std::string& path) {
+    using enum SftpTransferDirection;
+    const auto transfer = [&](SftpTransferDirection way, const char* name, const std::string& path) {
         auto& queue = files_.transfer_queue();
-        const auto id = enqueue(queue, {id_, local / name, path, {}, ConflictPolicy::Overwrite}).value();
+        const auto id = enqueue_file(queue, {.sessionId = id_,
+                                             .direction = way,
+                                             .localPath = local / name,
+                                             .remotePath = path,
+                                             .conflictPolicy = ConflictPolicy::Overwrite})
+                            .value();
         JobStatus status{};
         EXPECT_TRUE(comes_true([&] {
             const auto jobs = queue.list_jobs(id_);
@@ -184,9 +190,9 @@ TEST_F(Root, FollowsNoFolderThatAnotherAccountSwapsForALink) {
     };
     elevate();
     EXPECT_EQ(at("sftp_read_file", "/home/bob/site/f"), "text\n");
-    EXPECT_EQ(transfer(enqueue_upload, "up", "/home/bob/site/up"), JobStatus::Completed);
-    EXPECT_EQ(transfer(enqueue_upload, "up", "/home/bob/site/up"), JobStatus::Completed) << "overwritten";
-    EXPECT_EQ(transfer(enqueue_download, "down", "/home/bob/site/up"), JobStatus::Completed);
+    EXPECT_EQ(transfer(Upload, "up", "/home/bob/site/up"), JobStatus::Completed);
+    EXPECT_EQ(transfer(Upload, "up", "/home/bob/site/up"), JobStatus::Completed) << "overwritten";
+    EXPECT_EQ(transfer(Download, "down", "/home/bob/site/up"), JobStatus::Completed);
     EXPECT_EQ(at("sftp_write_file", "/home/bob/site/f", R"(,"content":"saved")"), "null");
     EXPECT_EQ(server_.as_root("cd /home/bob/site; stat -c '%n %u' *; cat f up"), "f 1001\nup 0\nsavedup");
 
@@ -206,8 +212,8 @@ TEST_F(Root, FollowsNoFolderThatAnotherAccountSwapsForALink) {
             ask("sftp_rename", id_, fmt::format(R"(,"from":"/home/bob/{}/f","to":"/home/bob/site/g")", from))
                 .starts_with("Failed to"));
     for (const auto* name : {"f", "new"})
-        EXPECT_EQ(transfer(enqueue_upload, "up", fmt::format("/home/bob/site/{}", name)), JobStatus::Failed);
-    EXPECT_EQ(transfer(enqueue_download, "down", "/home/bob/site/f"), JobStatus::Failed);
+        EXPECT_EQ(transfer(Upload, "up", fmt::format("/home/bob/site/{}", name)), JobStatus::Failed);
+    EXPECT_EQ(transfer(Download, "down", "/home/bob/site/f"), JobStatus::Failed);
     EXPECT_EQ(server_.as_root("cd /srv/t; ls; cat f"), "f\nsecret\n");
 }
 
