@@ -287,7 +287,10 @@ void FileWatcherManager::stop_all(const std::vector<std::string>& closed_session
             folders.insert(*folder);
     for (const auto& folder : folders) {
         std::error_code failure;
-        fs::remove_all(folder, failure);
+        // It gives up where somebody else removes a file first: a page that closes the session, or a program.
+        do
+            fs::remove_all(folder, failure);
+        while (failure == std::errc::no_such_file_or_directory);
         if (failure)
             log::warn("[FileWatcher] stop_all: Failed to remove {}: {}", folder.native(), failure.message());
     }

@@ -324,6 +324,19 @@ TEST_F(OwnEditor, NeverLosesASaveThatIsNotOnTheServer) {
     EXPECT_EQ(content_of("notes"), "first");
 }
 
+TEST_F(OwnEditor, LeavesNoCopyWhileAProgramRemovesFilesOfItsOwn) {
+    for (int i = 0; i < 50; ++i) {
+        const auto folder = fs::path(open("true").localPath).parent_path();
+        std::jthread program([&] {
+            std::error_code missing;
+            for (const auto& entry : fs::directory_iterator(folder, missing))
+                fs::remove(entry.path(), missing);
+        });
+        watchers_.stop_all({});
+        EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
+    }
+}
+
 TEST_F(OwnEditor, ForgetsASaveOnlyAfterAnUploadThatBeganLater) {
     open();
     does(R"(printf one >"$1")");
