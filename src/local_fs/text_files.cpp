@@ -50,6 +50,7 @@ Result<void, IoError> write(const std::filesystem::path& path, std::string_view 
         const auto old = TRY(resolve(path));
         auto whole = TRY(StagedFile::at(temporary_name(folder_of_new_file(old) / ".velith"), content));
         TRY(put_in_place(whole.release(), old));
+        (void)flush_to_disk(old.parent_path()); // or a power cut brings the old file back
     }
     // The system writes it to the disk up to half a minute later, and a power cut by then would lose it.
     return flush_to_disk(path);

@@ -8,10 +8,12 @@
 #include <sys/syscall.h>
 
 static off_t size_on_disk = -1; // of the file that was flushed last
+static int folders_on_disk = 0;
 
 extern "C" int fsync(int file) {
     struct stat status;
     size_on_disk = ::fstat(file, &status) == 0 ? status.st_size : -1;
+    folders_on_disk += S_ISDIR(status.st_mode);
     return static_cast<int>(syscall(SYS_fsync, file));
 }
 
@@ -93,8 +95,10 @@ TEST_F(LocalTextFiles, LoseNoTextButTheOneThatTheWriterKnows) {
 
 TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {
     put("file", "an old and longer text");
+    folders_on_disk = 0;
     EXPECT_EQ(write(path("file"), "new"), "null");
     EXPECT_EQ(size_on_disk, 3);
+    EXPECT_EQ(folders_on_disk, 1) << "or a power cut brings the old file back";
 }
 
 TEST_F(LocalTextFiles, KeepTheOldTextWhenThereIsNoRoom) {
