@@ -3,7 +3,7 @@
 import { useEffect, useState } from 'react'
 import { useLocation, useNavigate, type NavigateFunction } from 'react-router'
 
-import { callCommand, environment, errorText, listenEvent, useSubscription } from '@/bridge'
+import { callCommand, environment, errorText, listenEvent, sha256, useSubscription } from '@/bridge'
 import { toast } from '@/ui/notices'
 
 import { useSigningIn } from '@/features/account/store'
@@ -68,8 +68,7 @@ async function follow(link: string, navigate: NavigateFunction) {
 
 /** The link with which the program was started arrives again with each reload of the page, but counts only once. */
 async function isNew(link: string): Promise<boolean> {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(link))
-  const key = `velith.seenLink.${new Uint32Array(digest).join('-')}`
+  const key = `velith.seenLink.${await sha256(link)}`
   if (sessionStorage.getItem(key)) return false
   sessionStorage.setItem(key, '1')
   return true
