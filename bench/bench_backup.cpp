@@ -3,6 +3,7 @@
 //   export  of 10 hosts in a vault with a password, and then the import of that file
 //   daily   a run that writes 10,000 hosts of 1 KB; the plaintext of its backup is left in DOCUMENT
 #include "accounts/local_vaults/local_vaults.h"
+#include "hosts/manager.h"
 #include "key_manager/vault_entry.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
@@ -65,6 +66,7 @@ class Vault {
         keys_, app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder.path()));
     [[maybe_unused]] teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
     [[maybe_unused]] vault::VaultManagerState& entries_ = app_.manage<vault::VaultManagerState>();
+    [[maybe_unused]] hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
     std::string user_ = vaults_.create({SecureString("12345678"), {}}).value().userId;
 };
 

@@ -98,7 +98,7 @@ TEST_P(EitherWay, WhatTakesThePlaceOfAPausedFileStays) {
     start_and_hold_midway(job("1", way_, "a"));
     ASSERT_TRUE(queue_.pause_job("1"));
     go_on_->set();
-    until([&] { return server_.real.open_below(there_.path()) == 0; });
+    until([&] { return !exists(to_ / "a"); });
     put(to_ / "a", "another's");
     ASSERT_TRUE(queue_.cancel_job("1"));
     EXPECT_EQ(content_of(to_ / "a"), "another's");
