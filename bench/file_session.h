@@ -15,12 +15,12 @@ class FileSession : ConnectingProgram {
         sftp::register_commands(commands_);
         files_.close_all_for_owner(sessions_.owner_epoch());
         load_key_host(*this, "host", port, key_file);
-        const auto trust = app_.listen("ssh-fingerprint-question-c", [&](const std::string&) {
-            (void)attempts_.confirm_fingerprint("c", {}, true);
-        });
         const auto opened =
             call("sftp_open_session", R"({"input":{"hostEntryId":"host","connectionId":"c"}})");
         session_id_ = json::read<sftp::SftpSessionInfo>(opened).value().sessionId;
+        trust_ = app_.listen("ssh-fingerprint-question-" + session_id_, [this](const std::string&) {
+            (void)attempts_.confirm_fingerprint(session_id_, {}, true);
+        });
     }
 
     void await_transfers() {
@@ -59,6 +59,7 @@ class FileSession : ConnectingProgram {
   private:
     sftp::SftpSessionManager& files_ = app_.manage<sftp::SftpSessionManager>(app_);
     std::string session_id_;
+    shell::Subscription trust_; // asked for before sudo's password
 };
 
 } // namespace velith::support
