@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 namespace velith::shell {
 namespace {
 
@@ -20,20 +18,28 @@ bool may_call(std::string_view label, std::string_view key) {
 
 TEST(Access, GivesEachKindOfWindowItsCommands) {
     const auto& table = access().table();
+    std::size_t grants = 0;
+    for (const auto& [key, list] : table.allowed_grants)
+        grants += list.size();
+    EXPECT_EQ(table.allowed_grants.size(), 480u);
+    EXPECT_EQ(grants, 684u);
     EXPECT_TRUE(table.denied_grants.empty());
 
-    const auto commands_of = [&](std::string_view label) {
-        return std::ranges::count_if(table.allowed_grants, [&](const auto& grant) {
-            return may_call(label, grant.first);
-        });
+    const struct {
+        const char* label;
+        int commands;
+    } windows[] = {
+        {"main", 480}, {"detached-x", 335}, {"detached-", 335}, {"detached", 0},
+        {"Main", 0},   {"main2", 0},        {"other", 0},       {"", 0},
+        {"*", 0},
     };
-    const auto all = std::ssize(table.allowed_grants), in_detached = commands_of("detached-x");
-    EXPECT_EQ(commands_of("main"), all);
-    EXPECT_GT(in_detached, 0);
-    EXPECT_LT(in_detached, all);
-    EXPECT_EQ(commands_of("detached-"), in_detached);
-    for (const auto* label : {"detached", "Main", "main2", "other", "", "*"})
-        EXPECT_EQ(commands_of(label), 0) << label;
+
+    for (const auto& [label, commands] : windows) {
+        int allowed = 0;
+        for (const auto& [key, list] : table.allowed_grants)
+            allowed += may_call(label, key);
+        EXPECT_EQ(allowed, commands) << label;
+    }
 }
 
 TEST(Access, GoesByTheWholeKey) {
