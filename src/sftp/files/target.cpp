@@ -278,6 +278,7 @@ Answer<void> Target::check_old() const {
                                                              : now.error());
     const auto file = status_from(*now).stamp();
     const auto read = [&] { return now->is_regular() ? digest_of_old(file.size) : std::nullopt; };
+    // What can't be read may still be the old text, but doesn't count as the new one.
     const auto read_or_differ = [&] { return read().value_or("unreadable"); };
     if (wish_.expected->is_of(file, read) || text_.is_of(file, read_or_differ))
         return {};

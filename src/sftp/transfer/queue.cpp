@@ -68,8 +68,12 @@ void TransferQueue::enqueue_batch(const TransferBatch& batch, std::vector<Transf
 }
 
 std::vector<TransferJob> TransferQueue::list_jobs(const std::string& session_id) {
-    auto jobs = list_all_jobs();
-    std::erase_if(jobs, [&](const TransferJob& job) { return job.sessionId != session_id; });
+    // Pages ask several times a second, so the jobs of other sessions aren't copied.
+    std::vector<TransferJob> jobs;
+    const auto state = state_->lock();
+    for (const auto& [place, job] : state->job_order)
+        if (job->record.sessionId == session_id)
+            jobs.push_back(job->record);
     return jobs;
 }
 

@@ -83,6 +83,9 @@ async function read(sessionId: string) {
 export const isSaveOfProgram = ({ jobId, localPath }: TransferJob) =>
   localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 
+/** The list leaves out what a job doesn't have any more. */
+const leftOut = { errorMessage: undefined, keptBytes: undefined, checkedBytes: undefined }
+
 function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch[], asked: number) {
   const listed = new Set([...jobs.map(job => job.jobId), ...batches.map(batch => batch.batchId)])
   for (const [id, job] of ledger.jobs)
@@ -98,9 +101,7 @@ function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch
     const job = ledger.jobs.get(listedJob.jobId) ?? enter({ ...listedJob, status: 'queued' }, ledger.drops, 0)
     if (job.changedHere >= asked) continue
     const { status, errorMessage } = job
-    // The list leaves out what a job doesn't have any more.
-    const gone = { errorMessage: undefined, keptBytes: undefined, checkedBytes: undefined }
-    Object.assign(job, gone, listedJob)
+    Object.assign(job, leftOut, listedJob)
     answerIfKnown(job)
     if (status === job.status && errorMessage === job.errorMessage) continue
     if (job.errorMessage) noteFailure(job.sessionId, job.errorMessage)
