@@ -126,10 +126,14 @@ export function addJob(queued: TransferJob, drop: number): Job {
   return job
 }
 
-/** Answers the job's question if somebody has answered before it came, for the job or for all of its group. */
+/**
+ * Answers the job's question if somebody has answered before it came, for the job or for all of its group. But a job that
+ * may overwrite its file and asks all the same does so because somebody has changed that meanwhile.
+ */
 export function answerIfKnown(job: Job) {
   const policy = job.answer ?? ledger.answers.get(groupOf(job))
   if (!policy || job.status !== 'conflict') return
+  if (policy === 'overwrite' && job.conflictPolicy === 'overwrite') return
   job.status = 'queued'
   job.changedHere = Infinity // until the answer is given, lists still show the question
   // One after the other: every call that is under way takes a thread, and a folder can ask thousands of times.

@@ -154,6 +154,18 @@ test('an answer for the rest of a folder holds for questions to come, and for no
   expect(actions.nextQuestion()?.jobId).toBe('j3')
 })
 
+test('a file that somebody changes after an answer for the rest of its folder is asked about again', async () => {
+  for (let i = 0; i < 2; i++) list({ status: 'conflict', parentBatchId: 'b' })
+  await watch()
+  for (const job of listed) Object.assign(job, { status: 'running', conflictPolicy: 'overwrite' })
+  await actions.answer(jobOf('j0'), 'overwrite', true)
+  await vi.advanceTimersByTimeAsync(300)
+  listed[1]!.status = 'conflict'
+  await vi.advanceTimersByTimeAsync(300)
+  expect(argsOf('sftp_resolve_conflict').map(({ jobId }) => jobId)).toEqual(['j0', 'j1'])
+  expect(actions.nextQuestion()?.jobId).toBe('j1')
+})
+
 test('an answer for the rest of the files that a page has found stays with their server and folder', async () => {
   const others = [
     { remotePath: '/etc/j2' },
