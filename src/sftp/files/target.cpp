@@ -229,10 +229,9 @@ Answer<void> Target::check_owner() {
 
 Answer<void> Target::write(ByteView bytes) {
     const auto is_there = std::min<std::uint64_t>(bytes.size(), kept() - std::min(kept(), seen_));
-    TRY(file_->write_all(bytes.subspan(is_there), wish_.stop));
     digest_.add(bytes);
     seen_ += bytes.size();
-    return {};
+    return file_->write_all(bytes.subspan(is_there), wish_.stop);
 }
 
 Answer<void> Target::end() {

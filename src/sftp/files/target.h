@@ -58,6 +58,9 @@ class Target {
     // How much of it certainly has arrived.
     std::uint64_t confirmed() const { return file_->confirmed(); }
 
+    // How much of it can have arrived.
+    std::uint64_t sent() const { return std::max(kept(), seen_); }
+
     // Takes the whole text piece by piece, and doesn't send again what the file has already.
     Answer<void> write(ByteView bytes);
     // All was written. Waits for the answers to that, and asks the server to close the file.

@@ -89,7 +89,8 @@ Result<bool, Ending> is_file_to_copy(JobRun& run) {
 // Whether the destination is the beginning of the source that an interrupted run has left. It could pass for
 // a complete file, or for one that is newer than the source. But people take away the end of a file too, such
 // as a key from a list of keys, and that must stay. So the half is one that this queue knows, or it ends with
-// a whole block of the disk.
+// a whole block of the disk. And since disk images can differ in their middle alone, all of it is compared,
+// unless it is just as this queue has left it.
 Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
     const auto size = there.size;
@@ -98,8 +99,11 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
                       size == run.source.size))
         return false;
     if (there.kind == Kind::regular && size <= run.source.size) {
-        if (size == 0 || has_half(run, {.size = size, .written_path = destination_of(run.job).path}))
+        const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
+        if (size == 0 || has_half(run, {.size = size, .written_path = destination_of(run.job).path}, compare))
             return true;
+        if (run.cancel.stop_requested())
+            return Fail(JobStatus::Cancelled);
         // If the connection is lost, nothing tells what is there.
         TRY(require_answer(remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)));
     }
@@ -147,8 +151,10 @@ Result<Found, Ending> conflict_preflight(JobRun& run) {
     }
     const auto policy =
         run.job.conflictPolicy.value_or(run.is_save ? ConflictPolicy::Overwrite : ConflictPolicy::Ask);
-    const bool is_whole = policy == ConflictPolicy::Overwrite || !TRY(is_half(run, *found, policy));
-    return apply(is_whole ? policy : ConflictPolicy::Overwrite, run, *found);
+    if (policy == ConflictPolicy::Overwrite || !TRY(is_half(run, *found, policy)))
+        return apply(policy, run, *found);
+    run.expected = found->stamp(); // and nothing that somebody saves there meanwhile
+    return apply(ConflictPolicy::Overwrite, run, *found);
 }
 
 } // namespace velith::sftp

@@ -5,9 +5,11 @@
 // What an interrupted run has left of a file, for the next run to go on behind it.
 namespace velith::sftp {
 
-// Whether these are still the first bytes of the source. Only the ends of the half are compared: that is
-// quick, and files that are changed in place mostly note it at their beginning.
-bool has_half(JobRun& run, const Half& half);
+enum class Compare { ends, all };
+
+// Whether these are still the first bytes of the source. To compare only the ends of the half is quick, and
+// files that are changed in place mostly note it at their beginning.
+bool has_half(JobRun& run, const Half& half, Compare compare = Compare::ends);
 
 // Nobody goes on with what an earlier run has left. If that lies beside an old file, it is removed.
 void drop_half(JobRun& run);

@@ -57,14 +57,17 @@ std::optional<Half> JobRun::half() {
     auto half = found->second;
     if (half.source_path != source_of(job).path || half.source.size != source.size ||
         half.source.modified != source.modified)
-        half.size = 0;
+        half.size = half.most = 0;
     return half;
 }
 
-void JobRun::note_half(const std::string& path, std::uint64_t size) {
+void JobRun::note_half(const std::string& path, std::uint64_t size, std::uint64_t most) {
     const auto state = queue->lock();
-    if (!stalled.stop_requested())
-        state->halves[half_place()] = {source_of(job).path, source, size, path};
+    if (stalled.stop_requested())
+        return;
+    auto& half = state->halves[half_place()];
+    // Where this run went on with an earlier one's half, that can still be the longer of the two.
+    half = {source_of(job).path, source, size, path, std::max({size, most, half.most})};
 }
 
 void JobRun::forget_half() {
@@ -76,6 +79,14 @@ void JobRun::forget_half() {
 bool JobRun::has_left_half() {
     const auto left = half();
     return owns_destination || (left && left->written_path == destination_of(job).path);
+}
+
+bool JobRun::is_as_left(const FileStatus& there) {
+    const auto left = half();
+    if (!left || there.size < left->size || there.size > left->most)
+        return false;
+    // A whole file that somebody has changed since has another date.
+    return there.size < source.size || there.modified == source.modified;
 }
 
 void JobRun::report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked) {

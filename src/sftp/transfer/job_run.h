@@ -33,12 +33,15 @@ struct JobRun {
     // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a
     // download's source can be another server's.
     std::optional<Half> half();
-    // Remembers for the next run how many bytes this one has copied, and where to.
-    void note_half(const std::string& path, std::uint64_t size);
+    // Remembers for the next run how many bytes this one has copied, and where to. There may be more, up to
+    // `most`.
+    void note_half(const std::string& path, std::uint64_t size, std::uint64_t most = 0);
     void forget_half();
     // Whether an earlier run has left its half at the destination itself. Somebody can have replaced it
     // since.
     bool has_left_half();
+    // Whether what lies there has the size with which an earlier run can have left it.
+    bool is_as_left(const FileStatus& there);
 
     // `checked` is how much of the copy was read back so far.
     void report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked = {});

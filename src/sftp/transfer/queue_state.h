@@ -37,6 +37,7 @@ struct Half {
     FileStatus source; // as it was then
     std::uint64_t size = 0;
     std::string written_path;
+    std::uint64_t most = 0; // of what was under way too, some may have arrived
 };
 
 // An upload that brings what another program has saved to the server.

@@ -94,7 +94,7 @@ void remove(JobRun& run, Target& target) {
 void leave(JobRun& run, Target& target, std::uint64_t size) {
     if (target.is_old_itself())
         return;
-    run.note_half(target.path(), size);
+    run.note_half(target.path(), size, target.sent());
     if (target.lies_beside())
         remove(run, target);
 }

@@ -90,6 +90,15 @@ TEST_P(EitherWay, HalfAFileDoesNotPassForTheNewerOne) {
         EXPECT_EQ(run(job(name, way_, name, ConflictPolicy::OverwriteIfNewer)), "completed");
         EXPECT_EQ(file_size(to_ / name), is_half ? content.size() : size);
     }
+
+    // Two images of a disk begin with the same partition table, and end in the same free space.
+    const auto image = noise(40'960) + std::string(400'000, '\0');
+    auto in_use = image.substr(0, 196'608);
+    in_use[100'000] = 'x';
+    put(from_ / "image", image, 1'000'000);
+    put(to_ / "image", in_use);
+    EXPECT_EQ(run(job("image", way_, "image", ConflictPolicy::OverwriteIfNewer)), "completed");
+    EXPECT_TRUE(content_of(to_ / "image") == in_use);
 }
 
 TEST_F(Transfers, AFileThatAFullDiskHasLeftEmptyDoesNotPassForTheNewerOne) {
@@ -517,9 +526,14 @@ TEST_P(EitherWay, OnlyItsOwnHalfIsReplacedUnaskedAfterALostConnection) {
     open_session("new", again.client);
 
     const auto half = content_of(to_ / "a");
-    put(to_ / "a", "another's");
-    EXPECT_EQ(run(job("2", way_, "a", {}, "new")), "conflict");
-    EXPECT_EQ(content_of(to_ / "a"), "another's");
+    auto brought_by_hand_and_changed = noise(40'000'000);
+    brought_by_hand_and_changed[39'900'000] ^= 1;
+    for (const auto& others : {std::string("another's"), brought_by_hand_and_changed}) {
+        put(to_ / "a", others);
+        const auto id = std::to_string(others.size());
+        EXPECT_EQ(run(job(id, way_, "a", {}, "new")), "conflict");
+        EXPECT_TRUE(content_of(to_ / "a") == others);
+    }
     put(to_ / "a", half);
     if (way_ == Upload) { // what another server has there isn't the half, even if it looks the same
         const support::SftpServer other;
@@ -609,8 +623,9 @@ TEST_F(Transfers, AFailedUploadGoesOnAtTheFirstByteThatTheServerHasNotConfirmed)
     losing.real.kill();
     ASSERT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
 
-    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Overwrite)), "completed");
+    EXPECT_EQ(run(job("2", Upload, "a")), "completed");
     EXPECT_EQ(offset_of(server_.requests(PacketType::write).front()), hole);
+    EXPECT_EQ(std::ranges::count(server_.requests(PacketType::read), 65'536, offset_of), 1) << "read twice";
     EXPECT_EQ(stored("2").transferredBytes, 10'000'000);
     EXPECT_TRUE(content_of(there_ / "a") == noise(10'000'000));
 }
