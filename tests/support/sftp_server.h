@@ -29,6 +29,12 @@ class SftpServerProcess : public SocketStream {
                file + " && " + further_command + " && exec \"$0\" " + options + "'";
     }
 
+    // For this server, the folder is a full disk with one file: "file" with the text "old".
+    static std::string with_full_disk(const std::string& folder) {
+        return "exec unshare --mount sh -c 'mount -t tmpfs -o size=64k none " + folder + " && cd " + folder +
+               " && printf old >file && ! head -c 1m /dev/zero >rest 2>/dev/null && exec \"$0\"'";
+    }
+
     explicit SftpServerProcess(const std::string& launcher = plain)
         : SftpServerProcess(launcher, socket_pair()) {}
 

@@ -45,12 +45,13 @@ Result<Stamp, AppError> write_remote_file(SftpClient& client, const std::string&
     auto target = TRY(step(Target::open(*sftp, std::move(wish)), operation, not_created));
     for (;;) {
         const auto is_done = write(target, content);
-        if (!is_done) {
-            target.remove();
-            return Fail(target.told(is_done.error()));
-        }
-        if (*is_done)
+        if (is_done && *is_done)
             return target.text();
+        if (is_done)
+            continue;
+        target.remove();
+        if (!target.turn_to_old())
+            return Fail(target.told(is_done.error()));
     }
 }
 

@@ -158,7 +158,7 @@ Answer<void> Target::open_old_itself() {
     const auto now = TRY(sftp_->lstat(wish_.path, wish_.stop));
     if (!now.is_regular())
         return Fail(SftpError{SftpError::Kind::status, "It is not a regular file", StatusCode::failure});
-    auto old = TRY(open_with_room(now.size.value_or(0)));
+    auto old = TRY(open_with_room(now));
     if (file_)
         whole_ = path_;
     path_ = wish_.path;
@@ -172,27 +172,44 @@ Answer<void> Target::open_old_itself() {
 
 // Opens the old file and gives it the new text's length, which a full disk refuses while the old text is
 // whole.
-Answer<RemoteFile> Target::open_with_room(std::uint64_t old_size) {
+Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
     const auto& [path, size, stop] = std::tie(wish_.path, wish_.size, wish_.stop);
+    const auto old_size = now.size.value_or(0);
     auto old = TRY(sftp_->open(path, OpenMode::write, {}, stop));
+    if (is_refused_)
+        TRY(write_again(old, now));
     // An empty file has nothing to lose, and what the system makes up in /proc takes no zeros.
     if (old_size == 0 || old_size == size)
         return old;
     if (old_size < size) {
-        const auto grown = write_zeros(old, old_size);
+        const auto grown = noted(write_zeros(old, old_size));
         if (!grown && grown.error().is_refusal()) {
-            (void)old.begin_set_stat({.size = old_size})(stop);
+            (void)old.begin_set_stat({.size = old_size, .times = now.times})(stop);
             return Fail(grown.error());
         }
         old.start_at(0);
         return old;
     }
     const auto cut = old.set_stat({.size = size}, stop);
-    const auto now = cut ? old.stat(stop) : Answer<Attributes>(Fail(cut.error()));
-    if (now ? now->size == size : !now.error().is_refusal())
+    const auto after = cut ? old.stat(stop) : Answer<Attributes>(Fail(cut.error()));
+    if (after ? after->size == size : !after.error().is_refusal())
         return old;
     // Some servers don't cut an open file, or only say that they did.
     return sftp_->open(path, OpenMode::create_or_truncate, {}, stop);
+}
+
+// Some file systems never write a text where the old one was, and a full disk has no room for it there
+// either. To find that out, the old text is written over itself, which harms nothing.
+Answer<void> Target::write_again(RemoteFile& old, const Attributes& now) const {
+    if (now.size.value_or(0) > longest_sent_at_once)
+        return Fail(SftpError{SftpError::Kind::status, "It is too large for that", StatusCode::failure});
+    Bytes text(longest_sent_at_once);
+    const auto length =
+        TRY(TRY(sftp_->open(wish_.path, OpenMode::read, {}, wish_.stop)).read(text, wish_.stop));
+    TRY(old.write_all(ByteView(text).first(length), wish_.stop));
+    TRY(old.set_stat({.times = now.times}, wish_.stop));
+    old.start_at(0);
+    return {};
 }
 
 Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
@@ -231,13 +248,20 @@ Answer<void> Target::write(ByteView bytes) {
     const auto is_there = std::min<std::uint64_t>(bytes.size(), kept() - std::min(kept(), seen_));
     digest_.add(bytes);
     seen_ += bytes.size();
-    return file_->write_all(bytes.subspan(is_there), wish_.stop);
+    return noted(file_->write_all(bytes.subspan(is_there), wish_.stop));
+}
+
+Answer<void> Target::noted(Answer<void> written) {
+    is_refused_ |= !written && written.error().is_refusal();
+    if (!written && written.error().text == "Failure") // OpenSSH's server gives no reasons
+        written.error().text = "The server's disk may be full";
+    return written;
 }
 
 Answer<void> Target::end() {
     const auto& stop = wish_.stop;
     text_ = {.size = seen_, .digest = digest_.finish()};
-    TRY(file_->flush(stop));
+    TRY(noted(file_->flush(stop)));
     TRY(check_owner());
     const auto size = file_->confirmed();
     if (is_old_itself_ && size != wish_.size) // the source has changed its size meanwhile
@@ -264,7 +288,7 @@ Answer<void> Target::closed() {
         warn_of(dating(wish_.stop), "set the date");
     if (auto dated = std::exchange(dated_, nullptr))
         text_.modified = status_from(dated(wish_.stop).value_or(Attributes())).modified;
-    return closing_(wish_.stop);
+    return noted(closing_(wish_.stop));
 }
 
 // Fails if the old file has another text by now than its writer knows. Called right before it goes.

@@ -15,9 +15,9 @@ namespace velith::sftp {
 // old file itself is written can that keep a part of each. Requests that don't need each other's answers go
 // together: a small file takes no longer than if it were written over the old one.
 //
-// No other file may take its place where the folder takes none, or where that can't get the old one's owner or
-// name. An emptied file stays too: it is often a log that a program holds open. Agents always write the file
-// itself. Whoever may not write another account's file can't replace it either.
+// No other file may take its place where the folder takes none, the disk has no room for one, or that can't
+// get the old one's owner or name. An emptied file stays too: it is often a log that a program holds open.
+// Agents always write the file itself. Whoever may not write another account's file can't replace it either.
 //
 // The calls, in this order: open(), write(), end(), closed(), finish().
 class Target {
@@ -78,6 +78,10 @@ class Target {
     // Removes the new file. False if it may still be there.
     bool remove();
 
+    // After a failure, with the new file removed. True if the server had no room for that, but has some in
+    // the old file: then this is open, and the text must be written once more.
+    bool turn_to_old() { return is_refused_ && replaces() && open_old_itself(); }
+
     // How to tell a failure. If the old file may be half written, this says so, and names the whole new one.
     AppError told(const AppError& failure) const;
 
@@ -92,7 +96,9 @@ class Target {
     Answer<void> open_new();
     Pending<RemoteFile> begin_open_new();
     Answer<void> open_old_itself();
-    Answer<RemoteFile> open_with_room(std::uint64_t old_size);
+    Answer<RemoteFile> open_with_room(const Attributes& now);
+    Answer<void> write_again(RemoteFile& old, const Attributes& now) const;
+    Answer<void> noted(Answer<void> written);
     Answer<void> write_zeros(RemoteFile& file, std::uint64_t from) const;
     Answer<void> check_owner();
     Answer<void> check_old() const;
@@ -106,6 +112,7 @@ class Target {
     Sha256 digest_;
     Stamp text_;
     std::string whole_; // the new file, while the old one itself is written
+    bool is_refused_ = false; // what was to be written
     bool is_old_itself_ = false;
     // Why the old file can't be written itself.
     std::optional<SftpError> old_refusal_ = SftpError{SftpError::Kind::status, "", StatusCode::failure};

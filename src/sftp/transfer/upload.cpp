@@ -167,6 +167,11 @@ Result<bool, AppError> read_back(JobRun& run, Target& target) {
     return true;
 }
 
+Result<bool, AppError> send_and_read_back(JobRun& run, const Descriptor& source, Target& target) {
+    TRY(send(run, source, target));
+    return read_back(run, target);
+}
+
 AppError differs(JobRun& run, Target& target) {
     if (!target.is_old_itself()) {
         remove(run, target);
@@ -201,8 +206,10 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
     for (bool is_done = false; !is_done;) {
         if (target.is_old_itself())
             run.begin_old_file();
-        TRY(send(run, source, target));
-        if (!TRY(read_back(run, target))) {
+        const auto is_equal = send_and_read_back(run, source, target);
+        if (!is_equal && target.turn_to_old())
+            continue;
+        if (!TRY(is_equal)) {
             if (target.kept() == 0)
                 return Fail(differs(run, target));
             // What an earlier run had sent may have been changed since, or be another file's.

@@ -17,6 +17,7 @@ struct Saving : FileCommands {
     }
 
     const std::string failed = "Failed to write file: IO error: ";
+    const std::string full = "Failed to write content: The server's disk may be full";
 };
 
 bool is_posix_rename(const SftpRequest& request) {
@@ -181,9 +182,21 @@ TEST_F(Saving, AFullDiskLeavesTheOriginal) {
     put("file", "old");
     use(SftpServer(SftpServerProcess::with_small_disk).client);
     for (const std::size_t size : {110'000, 3'000'000}) {
-        EXPECT_EQ(save("file", std::string(size, 'x')), failed + "Failed to write content: Failure");
+        EXPECT_EQ(save("file", std::string(size, 'x')), failed + full);
         expect_only_the_original();
     }
+}
+
+TEST_F(Saving, OnAFullDiskTheNewTextGetsTheOldOnesPlace) {
+    use(SftpServer(SftpServerProcess::with_full_disk(folder.path())).client);
+    const auto read = [&] { return json::read<std::string>(call("sftp_read_file", path("file"))).value(); };
+    for (const auto* text : {"new and longer", "new"}) {
+        EXPECT_EQ(save("file", text), "null");
+        EXPECT_EQ(read(), text);
+    }
+    EXPECT_EQ(save("file", std::string(10'000, 'x')), failed + full);
+    EXPECT_EQ(read(), "new");
+    EXPECT_EQ(save("another"), failed + full);
 }
 
 TEST_F(Saving, SomebodyElsesFileStaysTheirsAndIsWrittenOnlyByWhoeverMay) {
@@ -211,12 +224,11 @@ TEST_F(Saving, SomebodyElsesFileStaysTheirsAndIsWrittenOnlyByWhoeverMay) {
 
 TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     put("file", "old");
-    for (const auto& [type, place, text] :
-         {std::tuple{PacketType::lstat, 1, "Failed to create temp file"},
-          {PacketType::write, 1, "Failed to write content"},
-          {PacketType::close, 2, "Failed to close temp file"},
-          {PacketType::rename, 2, "Failed to rename temp file to target"}}) {
-        ScriptedSftpServer server(refusing(type, {place}));
+    for (const auto& [type, places, text] :
+         {std::tuple{PacketType::lstat, std::set{1}, "Failed to create temp file"},
+          {PacketType::write, {1, 2}, "Failed to write content"}, // also in the old file's place
+          {PacketType::rename, {2}, "Failed to rename temp file to target"}}) {
+        ScriptedSftpServer server(refusing(type, places));
         use(server.client());
         EXPECT_EQ(save("file"), failed + text + ": No");
         expect_only_the_original();
@@ -239,7 +251,7 @@ TEST_F(Saving, AMountedFileIsWrittenItself) {
     EXPECT_EQ(read(), "old");
 
     use(SftpServer(SftpServerProcess::with_mounted(file)).client);
-    EXPECT_EQ(save("file", std::string(2'000'000, 'x')), refused); // there is room for 1 MB
+    EXPECT_EQ(save("file", std::string(2'000'000, 'x')), failed + full); // there is room for 1 MB
     EXPECT_EQ(read(), "old");
     EXPECT_EQ(tree(), Names{"file"});
 }

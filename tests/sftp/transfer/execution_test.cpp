@@ -105,7 +105,8 @@ TEST_F(Transfers, AFileThatAFullDiskHasLeftEmptyDoesNotPassForTheNewerOne) {
     const support::SftpServer full("trap '' XFSZ; ulimit -S -f 0; exec");
     open_session("full", full.client);
     put(here_ / "a", "text", 1'000'000);
-    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Ask, "full")), "failed: IO error: Failure");
+    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Ask, "full")),
+              "failed: IO error: The server's disk may be full");
     EXPECT_EQ(file_size(there_ / "a"), 0);
     EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::OverwriteIfNewer)), "completed");
     EXPECT_EQ(content_of(there_ / "a"), "text");
@@ -250,8 +251,9 @@ TEST_F(Transfers, ASaveThatFailsIsToldAsHalfOnlyWhereTheOldFileItselfWasWritten)
         put(here_ / "a", noise(size));
         const auto id = std::to_string(size);
         EXPECT_EQ(run(job(id, Upload, "a", ConflictPolicy::Overwrite, "f")),
-                  takes_new_files ? "failed: IO error: Failure"
-                                  : "failed: IO error: Failed to write the whole file: Failure");
+                  takes_new_files
+                      ? "failed: IO error: The server's disk may be full"
+                      : "failed: IO error: Failed to write the whole file: The server's disk may be full");
         EXPECT_EQ(content_of(there_ / "a"), "old");
         EXPECT_EQ(halves, takes_new_files ? 0 : 1);
     }
@@ -441,7 +443,7 @@ TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled)
     EXPECT_TRUE(was_cancelled);
     expect_arrived("1");
 
-    const auto too_large = "failed: IO error: Failed to write content: Failure";
+    const auto too_large = "failed: IO error: Failed to write content: The server's disk may be full";
     EXPECT_EQ(send("2", 2'000'000), too_large);
     ASSERT_TRUE(queue_.retry_job("2"));
     EXPECT_EQ(outcome("2"), too_large);
@@ -657,7 +659,8 @@ TEST_F(Transfers, AnUploadThatFailedOnAFullDiskIsWholeAfterARetry) {
             fmt::format("trap '' XFSZ; ulimit -S -f 200; echo $$ > {}/pid; exec", here_.path().native()));
         open_session(name, small.client);
         put(here_ / name, noise(300'000));
-        EXPECT_EQ(run(job(name, Upload, name, policy, name)), "failed: IO error: Failure");
+        EXPECT_EQ(run(job(name, Upload, name, policy, name)),
+                  "failed: IO error: The server's disk may be full");
         EXPECT_EQ(file_size(there_ / name), 102'400);
 
         support::output_of("prlimit --fsize=unlimited --pid " + content_of(here_ / "pid"));
@@ -665,6 +668,17 @@ TEST_F(Transfers, AnUploadThatFailedOnAFullDiskIsWholeAfterARetry) {
         EXPECT_EQ(outcome(name), "completed");
         EXPECT_TRUE(content_of(there_ / name) == noise(300'000)) << name;
     }
+}
+
+TEST_F(Transfers, OnAFullDiskAnUploadGetsTheOldFilesPlace) {
+    const support::SftpServer server(support::SftpServerProcess::with_full_disk(there_.path()));
+    open_session("f", server.client);
+    put(here_ / "file", "new and longer");
+    EXPECT_EQ(run(job("1", Upload, "file", ConflictPolicy::Overwrite, "f")), "completed");
+    auto back = job("2", Download, "file", {}, "f");
+    back.localPath = here_ / "back";
+    EXPECT_EQ(run(back), "completed");
+    EXPECT_EQ(content_of(here_ / "back"), "new and longer");
 }
 
 TEST_F(Transfers, ADownloadThatFailedOnAFullDiskIsWholeAfterARetry) {
