@@ -25,7 +25,8 @@ AppError through_link(std::string_view transfer, std::string_view link) {
 }
 
 IoError as_io_error(const SftpError& error) {
-    return {error.kind == SftpError::Kind::timeout ? ETIMEDOUT : 0, error.text};
+    const bool is_denied = error.is(StatusCode::permission_denied);
+    return {error.kind == SftpError::Kind::timeout ? ETIMEDOUT : is_denied ? EACCES : 0, error.text};
 }
 
 } // namespace velith::sftp

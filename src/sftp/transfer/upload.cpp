@@ -139,6 +139,15 @@ Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& targe
     return Fail(target.told(copied.error()));
 }
 
+// Some servers only take files, such as those for orders, and let nobody read them. What their answers and
+// the size tell must do there.
+bool has_arrived_unread(JobRun& run, Target& target) {
+    if (!target.closed())
+        return false;
+    const auto there = remote_status(*run.sftp, target.path(), Links::keep, run.stalled);
+    return there && there->size == target.text().size;
+}
+
 // Whether the server's file equals what was sent. Opening it to read it back and closing it are requested
 // before the answers to earlier requests have come: so a small file takes three round trips, not five.
 Result<bool, AppError> read_back(JobRun& run, Target& target) {
@@ -154,8 +163,12 @@ Result<bool, AppError> read_back(JobRun& run, Target& target) {
     const bool is_too_early = !early && early.error().is_refusal() && target.closed();
     auto written = is_too_early ? run.open_to_read(target.path()) : std::move(early);
     const auto& sent = target.text();
+    const bool may_open = written || !written.error().is(StatusCode::permission_denied);
     BufferPool pool(buffer_size, kept_buffers);
     const auto digest = compute_remote_hash(run, std::move(written), sent.size, pool);
+    const auto* refusal = digest ? nullptr : digest.error().as<IoError>();
+    if (refusal && (refusal->code == EACCES || !may_open) && has_arrived_unread(run, target))
+        return true;
     if (!digest)
         return fail(digest.error(), sent.size);
     if (*digest != *sent.digest)

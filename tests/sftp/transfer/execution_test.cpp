@@ -800,6 +800,26 @@ TEST_F(Transfers, AnUploadWhoseCloseIsRefusedIsNotDone) {
     EXPECT_EQ(content_of(there_ / "a"), "text");
 }
 
+// As where customers leave their orders.
+TEST_F(Transfers, AFileIsDoneOnAServerThatLetsNobodyReadIt) {
+    const support::SftpServer reads_nothing(R"(exec sh -c 'exec "$0" -P read')");
+    open_session("reads nothing", reads_nothing.client);
+    ScriptedSftpServer opens_nothing([&](SftpRequest& request) -> std::optional<Bytes> {
+        auto fields = request.fields();
+        const bool is_to_read =
+            request.type == PacketType::open && !fields.text().empty() && fields.number<std::uint32_t>() == 1;
+        return is_to_read ? std::optional(request.status(StatusCode::permission_denied)) : std::nullopt;
+    });
+    open_session("opens nothing", opens_nothing.client());
+    for (const std::string server : {"reads nothing", "opens nothing"}) {
+        put(here_ / server, noise(300'000));
+        EXPECT_EQ(run(job(server, Upload, server, {}, server)), "completed");
+        put(here_ / server, "new");
+        EXPECT_EQ(run(job(server + "2", Upload, server, ConflictPolicy::Overwrite, server)), "completed");
+        EXPECT_EQ(content_of(there_ / server), "new");
+    }
+}
+
 TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     ScriptedSftpServer cancelling([&](SftpRequest& request) {
         if (request.type == PacketType::read)
