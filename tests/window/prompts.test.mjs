@@ -28,6 +28,7 @@ let window
 let server
 let impostor
 let strict
+let hasty
 /** Each host has an address of its own, so that what is known of one says nothing of the next. */
 const lines = {}
 const ids = {}
@@ -36,6 +37,7 @@ before(async () => {
   server = await startServer()
   impostor = await startServer()
   strict = await startServer('AuthenticationMethods publickey,password')
+  hasty = await startServer('MaxAuthTries 1')
   window = await openWindow()
   await window.openVault()
   const password = password => ({ authType: 'password', password, sshKeyId: undefined })
@@ -63,6 +65,7 @@ before(async () => {
   ids.gate = await storeHost(window, strict, 'gate')
   const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
   await storeHost(window, server, 'inner', inner)
+  await storeHost(window, hasty, 'hasty', hosts.asks)
   await window.reload()
   await window.sees('anna@127.0.0.1')
 })
@@ -70,6 +73,7 @@ after(async () => {
   server.stop()
   impostor.stop()
   strict.stop()
+  hasty.stop()
   await window.close()
 })
 
@@ -156,6 +160,17 @@ test('a host without a login asks before the server hears of it, again when refu
   await window.seesNoMore('Forget login')
   press('Escape')
   await dialogIsGone(window)
+})
+
+test('a password on which the host hangs up is sent once', async () => {
+  await pick(window, 'hasty')
+  await typePassword('wrong')
+  await trust('Trust this server?')
+  await window.sees('Too many authentication failures')
+  await window.click('button', 'Try again')
+  await typePassword('secret')
+  await hasPrompt(window, 'hasty')
+  await closeTab()
 })
 
 test('a host whose key is gone asks as if it had none, also for its files', async () => {

@@ -33,6 +33,10 @@ export const wasRefused = (text: string) =>
     text,
   )
 
+/** Whether the host has hung up on the login. */
+export const wasTurnedAway = (text: string) =>
+  /Authentication failed: Received SSH_MSG_DISCONNECT: /.test(text)
+
 /** Whether the host has accepted the key and wants a password as well. */
 export const hasAcceptedKey = (text: string) => /Authentication failed: The host accepted the key/.test(text)
 

@@ -1,6 +1,6 @@
 import { callCommand, listenEvent } from '@/bridge'
 import type { HostKeyQuestion, HostKeyTrusted, JumpProgress, PasswordServed } from '@/bridge/commands.gen'
-import { failedJumpHost, hasAcceptedKey, lacksLogin, wasRefused } from '@/bridge/failure-texts'
+import { failedJumpHost, hasAcceptedKey, lacksLogin, wasRefused, wasTurnedAway } from '@/bridge/failure-texts'
 import { reportFailure } from '@/ui/notices'
 
 import { currentUserId } from '../account/store'
@@ -142,13 +142,18 @@ export function hostOfFailure(target: Host, failure: string): Host {
   return hosts.get((position && routeOf(target, hosts)[position - 1]) || '') ?? target
 }
 
-/** The question with what to sign in, after a failure that a login can mend. */
+/**
+ * The question with what to sign in, after a failure that a login can mend. Where the host has said more than no, the
+ * person reads that first. What they had typed is forgotten then too, so that another try asks and doesn't repeat it.
+ */
 export function questionAfter(target: Host, failure: string, tried: Found | undefined): Question | undefined {
   const host = hostOfFailure(target, failure)
   if (lacksLogin(failure)) return { host, target }
-  if (!wasRefused(failure)) return undefined
   const { overrideIdentityId, jumpOverrideIdentityIds } = tried?.input ?? {}
   const identityId = host.id === target.id ? overrideIdentityId : jumpOverrideIdentityIds?.[host.id]
+  if (identityId && wasTurnedAway(failure))
+    callCommand('vm_forget_login', { hostId: host.id, identityId }).catch(ignore)
+  if (!wasRefused(failure)) return undefined
   const login = tried?.typed.find(login => login.host.id === host.id)
   return { host, target, refusal: { identityId, login, acceptedKey: hasAcceptedKey(failure) } }
 }
