@@ -10,6 +10,7 @@ namespace velith::support {
 // An SSH server on the loopback address that does what sshd never does. It lets everybody in with the
 // password "secret", until its wishes say otherwise:
 //   questions=[...]    asks these in rounds, a list of lists of (text, whether the answer is shown)
+//   methods="a,b"      takes only these
 //   refuse={...}       says no to "shell", "exec" or "subsystem"
 //   goodbye="text"     hangs up with these words when it is asked for a command
 //   rude="text"        hangs up with these words when it is sent a password
@@ -44,7 +45,7 @@ rounds = wish('questions', [])
 
 class Server(paramiko.ServerInterface):
     def get_allowed_auths(self, user):
-        return 'keyboard-interactive,password' if rounds else 'password'
+        return wish('methods', 'keyboard-interactive,password' if rounds else 'password')
 
     def check_auth_password(self, user, password):
         if wish('rude'):

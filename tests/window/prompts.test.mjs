@@ -29,6 +29,7 @@ let server
 let impostor
 let strict
 let hasty
+let keysOnly
 /** Each host has an address of its own, so that what is known of one says nothing of the next. */
 const lines = {}
 const ids = {}
@@ -38,6 +39,7 @@ before(async () => {
   impostor = await startServer()
   strict = await startServer('AuthenticationMethods publickey,password')
   hasty = await startServer('MaxAuthTries 1')
+  keysOnly = await startServer('PasswordAuthentication no\nKbdInteractiveAuthentication no')
   window = await openWindow()
   await window.openVault()
   const password = password => ({ authType: 'password', password, sshKeyId: undefined })
@@ -66,6 +68,7 @@ before(async () => {
   const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
   await storeHost(window, server, 'inner', inner)
   await storeHost(window, hasty, 'hasty', hosts.asks)
+  await storeHost(window, keysOnly, 'rented', hosts.late)
   await window.reload()
   await window.sees('anna@127.0.0.1')
 })
@@ -74,6 +77,7 @@ after(async () => {
   impostor.stop()
   strict.stop()
   hasty.stop()
+  keysOnly.stop()
   await window.close()
 })
 
@@ -170,6 +174,16 @@ test('a password on which the host hangs up is sent once', async () => {
   await window.click('button', 'Try again')
   await typePassword('secret')
   await hasPrompt(window, 'hasty')
+  await closeTab()
+})
+
+test('a host that takes only keys says so, and no password is asked for', async () => {
+  await pick(window, 'rented')
+  await trust('Trust this server?')
+  await window.sees('This host wants an SSH key, not just a password. Edit the host to choose one.')
+  await window.click('button', 'Edit host')
+  await focusIsOn(window, 'Name')
+  press('Escape')
   await closeTab()
 })
 

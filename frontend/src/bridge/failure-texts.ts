@@ -33,9 +33,13 @@ export const wasRefused = (text: string) =>
     text,
   )
 
-/** Whether the host has hung up on the login. */
+/** Whether the host has hung up on the login, or wants something else. */
 export const wasTurnedAway = (text: string) =>
-  /Authentication failed: Received SSH_MSG_DISCONNECT: /.test(text)
+  /Authentication failed: (Received SSH_MSG_DISCONNECT: |This host wants )/.test(text)
+
+/** Whether the host takes no password without a key that it knows. */
+export const wantsKey = (text: string) =>
+  /Authentication failed: This host wants (an|another) SSH key/.test(text)
 
 /** Whether the host has accepted the key and wants a password as well. */
 export const hasAcceptedKey = (text: string) => /Authentication failed: The host accepted the key/.test(text)

@@ -18,6 +18,12 @@ constexpr char key_and_password[] = "The host accepted the key, and asks for a p
 constexpr char new_password_first[] =
     "This host wants a new password before it lets you in. Set one with ssh in "
     "a terminal of this computer, then connect again.";
+constexpr char key_first[] = "This host wants an SSH key, not just a password. Edit the host to choose one.";
+constexpr char other_key_first[] =
+    "This host wants another SSH key or another user, and takes no password instead. Edit the host to "
+    "change them.";
+constexpr char more_than_password[] =
+    "This host wants more than a password, and velith can't answer its \"{}\".";
 constexpr char key_not_password[] = "The host accepted the key, but not the password.";
 constexpr char password_alone[] =
     "The host took the password without the security key, but its team takes hardware keys only.";
@@ -100,6 +106,7 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
                                    std::span<const std::shared_ptr<const SigningKey>> keys,
                                    const SecureString* password, const std::stop_token& stop,
                                    bool password_needs_key) {
+    const bool has_key = !keys.empty();
     std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
     SignInAnswer::Kind last{};
     std::string refusal;
@@ -115,6 +122,8 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
         refusal.clear();
         if (last == SignInAnswer::Kind::password_expired)
             return Fail(SignInError{Kind::told, new_password_first});
+        if (last == SignInAnswer::Kind::asks_more)
+            return Fail(SignInError{Kind::told, fmt::format(more_than_password, answer->question)});
         return last == SignInAnswer::Kind::signed_in;
     };
 
@@ -152,8 +161,11 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
         } else
             break;
     }
+    const bool takes_password = takes("password") || takes("keyboard-interactive");
+    if (takes("publickey") && !takes_password)
+        return Fail(SignInError{Kind::told, has_key ? other_key_first : key_first});
     // When the page gets one of these texts, it asks for a password to use together with the key.
-    if (has_accepted_key && (takes("password") || takes("keyboard-interactive")))
+    if (has_accepted_key && takes_password)
         return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
     if (refusal.empty())
         refusal =

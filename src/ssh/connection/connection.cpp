@@ -36,6 +36,16 @@ std::vector<std::string> accepted_methods(ssh_session session) {
 
 // Beside the library's own answers to a sign-in.
 constexpr int password_expired = 100;
+constexpr int asks_more = 101;
+
+// All that the server says in this round of questions.
+std::string words_of(ssh_session session) {
+    std::string words = ssh_userauth_kbdint_getinstruction(session);
+    for (int i = 0; i < ssh_userauth_kbdint_getnprompts(session); ++i)
+        words += ssh_userauth_kbdint_getprompt(session, i, nullptr);
+    std::ranges::replace(words, '\n', ' ');
+    return words;
+}
 
 std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
     const auto session = thread.session().get();
@@ -45,6 +55,7 @@ std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int an
     case SSH_AUTH_PARTIAL: return SignInAnswer{SignInAnswer::Kind::partial, accepted_methods(session)};
     case SSH_AUTH_DENIED: return SignInAnswer{SignInAnswer::Kind::denied, accepted_methods(session)};
     case password_expired: return SignInAnswer{SignInAnswer::Kind::password_expired, {}};
+    case asks_more: return SignInAnswer{SignInAnswer::Kind::asks_more, {}, readable(words_of(session))};
     default: return Fail(thread.error());
     }
 }
@@ -76,23 +87,27 @@ SecureString terminated(const SecureString& text) {
 // Answers the first question with the password, if the server wants the answer hidden.
 struct PasswordForQuestions {
     SecureString password;
-    bool is_answered = false;
+    std::optional<std::string> answered = {};
 
     int operator()(ssh_session session, const char* user) {
         for (;;) {
             const int answer = ssh_userauth_kbdint(session, user, nullptr);
             if (answer != SSH_AUTH_INFO)
                 return answer;
+            const auto words = words_of(session);
+            // Before it has the password, a server can speak of new ones only in general.
+            if (answered && wants_new_password(words))
+                return password_expired;
             const int questions = ssh_userauth_kbdint_getnprompts(session);
             if (questions == 0)
                 continue;
-            char is_shown = 0;
-            const std::string question = ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
-            // Before it has the password, a server can speak of new ones only in general.
-            if (is_answered && wants_new_password(ssh_userauth_kbdint_getinstruction(session) + question))
-                return password_expired;
-            if (questions > 1 || is_shown || std::exchange(is_answered, true))
+            if (answered == words)
                 return SSH_AUTH_DENIED;
+            char is_shown = 0;
+            ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
+            if (questions > 1 || is_shown || answered)
+                return asks_more;
+            answered = words;
             ssh_userauth_kbdint_setanswer(session, 0, password.data());
         }
     }

@@ -32,10 +32,12 @@ struct SignInAnswer {
         denied,
         partial,
         password_expired, // the server wants a new one first
+        asks_more,        // than the password
     };
 
     Kind kind;
     std::vector<std::string> methods; // that the server still takes, by what it said last
+    std::string question = {};        // that the password doesn't answer, fit for display
 };
 
 struct Terminal {
@@ -67,7 +69,8 @@ class SshConnection {
     Answer<SignInAnswer> sign_in_with_nothing(const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_password(const SecureString& password, const std::stop_token& stop);
     // The password answers the first question, if the server wants the answer hidden. Rounds without a
-    // question are answered empty, and any further question ends the attempt.
+    // question are answered empty, and any further question ends the attempt. The same one again is a
+    // refusal.
     Answer<SignInAnswer> sign_in_by_questions(const SecureString& password, const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_key(std::shared_ptr<const SigningKey> key, const std::stop_token& stop);
 

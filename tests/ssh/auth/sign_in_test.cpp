@@ -87,6 +87,11 @@ TEST(SignIn, GoesOnWhileThisComputerGetsAnAccount) {
 TEST(SignIn, GivesTheServerWhatItWants) {
     const std::string no_questions = "KbdInteractiveAuthentication no\n";
     const std::string both = no_questions + "AuthenticationMethods publickey,password\n";
+    const std::string keys_only = no_questions + "PasswordAuthentication no\n";
+    const auto key_first =
+        told("This host wants an SSH key, not just a password. Edit the host to choose one.");
+    const auto other_key = told("This host wants another SSH key or another user, and takes no password "
+                                "instead. Edit the host to change them.");
     const std::string none_of = "The server takes none of this login's methods ";
 
     const struct {
@@ -104,11 +109,12 @@ TEST(SignIn, GivesTheServerWhatItWants) {
         {no_questions + "PubkeyAuthentication no\n", nullptr, true, refused(none_of + "(password)")},
         {"PasswordAuthentication no\n", &right, false, "signed in"},
         {"PasswordAuthentication no\n", &wrong, false, refused("Password authentication failed")},
-        {no_questions + "PasswordAuthentication no\n", &right, false, refused(none_of + "(publickey)")},
+        {keys_only, &right, false, key_first},
+        {keys_only + "AuthorizedKeysFile none\n", &right, true, other_key},
         {both, &right, true, "signed in"},
         {both, &wrong, true, told("The host accepted the key, but not the password.")},
         {both, nullptr, true, told("The host accepted the key, and asks for a password as well.")},
-        {both, &right, false, refused(none_of + "(publickey)")},
+        {both, &right, false, key_first},
         {no_questions + "AuthenticationMethods password,publickey\n", &right, true, "signed in"},
     };
 
@@ -137,6 +143,10 @@ TEST(SignIn, WorksWithOtherServers) {
     EXPECT_EQ(sign_in(server.port(), PasswordLogin{wrong}), refused("Password authentication failed"));
     const OddSshServer questions("questions = [[('Password: ', False)], [('Code: ', False)]]\n");
     EXPECT_EQ(sign_in(questions.port(), PasswordLogin{right}), "signed in");
+    const OddSshServer only_questions(
+        "questions = [[('Password: ', False)], [('Code: ', False)]]\nmethods = 'keyboard-interactive'\n");
+    EXPECT_EQ(sign_in(only_questions.port(), PasswordLogin{right}),
+              told("This host wants more than a password, and velith can't answer its \"Code:\"."));
 }
 
 TEST(SignIn, TellsWhatIsWrongWithAKey) {

@@ -18,6 +18,7 @@ std::string text_of(const SshConnection::Answer<SignInAnswer>& answer) {
     std::string text = answer->kind == Kind::signed_in          ? "signed in"
                        : answer->kind == Kind::partial          ? "partial"
                        : answer->kind == Kind::password_expired ? "expired"
+                       : answer->kind == Kind::asks_more        ? "asks " + answer->question
                                                                 : "denied";
     for (const auto& method : answer->methods)
         text += " " + method;
@@ -97,9 +98,10 @@ TEST(Connection, AnswersOneHiddenQuestionWithThePassword) {
         {"[[('Password: ', False)]]", "signed in"},
         {"[[], [('Password: ', False)], []]", "signed in"},
         {"[[('Get a new password at example.org.\\nPassword: ', False)]]", "signed in"},
-        {"[[('Name: ', True)]]", denied},
-        {"[[('Password: ', False), ('Code: ', False)]]", denied},
-        {"[[('Password: ', False)], [('Code: ', False)]]", denied},
+        {"[[('Password: ', False)], [('Password: ', False)]]", denied},
+        {"[[('Name: ', True)]]", "asks Name:"},
+        {"[[('Password: ', False), ('Code: ', False)]]", "asks Password: Code:"},
+        {"[[('Password: ', False)], [('Co\\x1bde: ', False)]]", "asks Code:"},
         {"[[('Password: ', False)], [('You are required to change your password immediately.\\n"
          "Current password: ', False)]]",
          "expired"},
@@ -122,9 +124,13 @@ TEST(Connection, TellsAWishForANewPasswordFromARefusal) {
     EXPECT_EQ(text_of(connect(server.port())->sign_in_with_password(SecureString("secret"), {})), "expired");
 
     const SshServer asking("PasswordAuthentication no\n");
-    asking.as_root("sed -Ei 's/^(anna:[^:]*):[0-9]*/\\1:0/' /etc/shadow; "
-                   "sed -i s/pam_deny/pam_unix/ /etc/pam.d/sshd");
-    EXPECT_EQ(text_of(connect(asking.port())->sign_in_by_questions(SecureString("secret"), {})), "expired");
+    asking.as_root("sed -Ei 's/^(anna:[^:]*):[0-9]*/\\1:0/' /etc/shadow");
+    // With pam_deny nobody may set a new one, so the server says it without a question.
+    for (const char* who_sets_it : {"pam_deny", "pam_unix"}) {
+        asking.as_root(fmt::format("sed -i s/pam_deny/{}/ /etc/pam.d/sshd", who_sets_it));
+        EXPECT_EQ(text_of(connect(asking.port())->sign_in_by_questions(SecureString("secret"), {})),
+                  "expired");
+    }
 }
 
 TEST(Connection, SignsInWithEveryKindOfKey) {

@@ -8,7 +8,7 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { connectInput, hostOfFailure, recordUse } from './attempts'
+import { connectInput, hostOfFailure, questionAfter, recordUse } from './attempts'
 
 const files = 'Failed to open SFTP session: SSH error: Connection failed: '
 const password = 'Authentication failed: Password authentication failed'
@@ -20,13 +20,20 @@ test.each([
     `${files}Target "web" (ada@web:22, via gate): Authentication failed: Public key authentication failed`,
     true,
   ],
-  [`${files}Authentication failed: The server takes none of this login's methods (publickey)`, true],
+  [`${files}Authentication failed: The server takes none of this login's methods (password)`, true],
   ['Failed to connect: Authentication failed: The host accepted the key, but not the password.', true],
   [`${files}Jump host 1/1 "gate" (ada@gate:22): ${password}`, true],
   [`${files}Authentication failed: Socket error: disconnected`, false],
   ['Failed to connect: Authentication failed: Password required', false],
 ])('another login is offered after %s: %s', (failure, isOffered) => {
   expect(wasRefused(failure)).toBe(isOffered)
+})
+
+test("whoever can't give a host its key is asked for another login", () => {
+  const failure = 'Failed to connect: Authentication failed: This host wants an SSH key, not just a password.'
+  const asked = (teamId: string | null) => questionAfter({ id: 'web', teamId } as Host, failure, undefined)
+  expect(asked(null)).toBeUndefined()
+  expect(asked('of others')).toMatchObject({ refusal: { lacksKey: true } })
 })
 
 test.each([

@@ -1,6 +1,13 @@
 import { callCommand, listenEvent } from '@/bridge'
 import type { HostKeyQuestion, HostKeyTrusted, JumpProgress, PasswordServed } from '@/bridge/commands.gen'
-import { failedJumpHost, hasAcceptedKey, lacksLogin, wasRefused, wasTurnedAway } from '@/bridge/failure-texts'
+import {
+  failedJumpHost,
+  hasAcceptedKey,
+  lacksLogin,
+  wantsKey,
+  wasRefused,
+  wasTurnedAway,
+} from '@/bridge/failure-texts'
 import { reportFailure } from '@/ui/notices'
 
 import { currentUserId } from '../account/store'
@@ -153,7 +160,9 @@ export function questionAfter(target: Host, failure: string, tried: Found | unde
   const identityId = host.id === target.id ? overrideIdentityId : jumpOverrideIdentityIds?.[host.id]
   if (identityId && wasTurnedAway(failure))
     callCommand('vm_forget_login', { hostId: host.id, identityId }).catch(ignore)
-  if (!wasRefused(failure)) return undefined
+  // Whoever can't edit the host and its key can still choose an identity of their own.
+  const lacksKey = wantsKey(failure) && !canWrite(host.teamId)
+  if (!wasRefused(failure) && !lacksKey) return undefined
   const login = tried?.typed.find(login => login.host.id === host.id)
-  return { host, target, refusal: { identityId, login, acceptedKey: hasAcceptedKey(failure) } }
+  return { host, target, refusal: { identityId, login, lacksKey, acceptedKey: hasAcceptedKey(failure) } }
 }

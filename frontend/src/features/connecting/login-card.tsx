@@ -125,7 +125,7 @@ export function LoginCard({
   )
 }
 
-const WhyAsked = ({ host, target, wasRefused, refusedKey, acceptedKey }: Asked) => (
+const WhyAsked = ({ host, target, wasRefused, lacksKey, refusedKey, acceptedKey }: Asked) => (
   <>
     {target.id !== host.id && (
       <p>
@@ -148,6 +148,8 @@ const WhyAsked = ({ host, target, wasRefused, refusedKey, acceptedKey }: Asked) 
           <>
             The host refused the key <bdi>"{refusedKey}"</bdi>.
           </>
+        ) : lacksKey ? (
+          'This host wants an SSH key, not just a password.'
         ) : (
           'The host refused this sign-in.'
         )}

@@ -27,6 +27,8 @@ export interface Asked {
   username: string
   /** The host has refused what was tried. */
   wasRefused: boolean
+  /** It has refused a password because it wants a key. */
+  lacksKey: boolean
   /** The key that the host has refused. */
   refusedKey: string | undefined
   /** The key that the host has accepted, after which it wants a password as well. */
@@ -58,6 +60,7 @@ export interface Question {
     identityId: string | undefined
     /** What somebody had typed or chosen for it. */
     login?: Login | undefined
+    lacksKey?: boolean
     /** Its key was right, and a password is wanted as well. */
     acceptedKey?: boolean
   }
@@ -85,6 +88,7 @@ export async function questionFor({ host, target, refusal }: Question, isForAgen
     target,
     username: typed?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined && !(refusal.acceptedKey && !typed),
+    lacksKey: refusal?.lacksKey ?? false,
     refusedKey: refusal?.acceptedKey ? undefined : key?.label,
     acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,
