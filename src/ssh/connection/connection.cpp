@@ -49,6 +49,8 @@ std::string words_of(ssh_session session) {
 
 std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
     const auto session = thread.session().get();
+    if (answer == SSH_AUTH_DENIED || answer == SSH_AUTH_PARTIAL)
+        thread.session().take_notice(); // one that everybody gets is no reason why the server hangs up later
     switch (answer) {
     case SSH_AUTH_AGAIN: return std::nullopt;
     case SSH_AUTH_SUCCESS: thread.note_signed_in(); return SignInAnswer{SignInAnswer::Kind::signed_in, {}};

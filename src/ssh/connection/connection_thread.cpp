@@ -9,6 +9,7 @@
 #include <charconv>
 #include <csignal>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <thread>
 
 namespace velith::ssh {
@@ -76,10 +77,10 @@ ConnectionThread::ConnectionThread(Waker waker, Descriptor socket, Descriptor li
     session_.emplace(std::move(socket), std::move(library_socket), user);
 }
 
-ConnectionError ConnectionThread::error() const {
+ConnectionError ConnectionThread::error() {
+    if (!is_alive())
+        return {ConnectionError::Kind::lost, reason_};
     const auto text = session_->error();
-    if (!session_->is_alive())
-        return {ConnectionError::Kind::lost, readable(text)};
     if (ssh_get_error_code(session_->get()) != SSH_REQUEST_DENIED)
         return {ConnectionError::Kind::other, readable(text)};
     ConnectionError error{ConnectionError::Kind::refused, readable(text)};
@@ -295,6 +296,10 @@ bool ConnectionThread::is_alive() {
         const auto reason = session_->error();
         loss_ = ConnectionLoss::from_reason(reason);
         reason_ = readable(reason);
+        // Such as that the account has expired, or that the server is still starting.
+        if (const auto notice = readable(session_->take_notice());
+            !is_signed_in_ && !notice.empty() && loss_->kind == LossKind::Ended)
+            reason_ = fmt::format("The host hung up: \"{}\"", notice);
     }
     return !loss_;
 }

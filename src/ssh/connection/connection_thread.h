@@ -49,7 +49,7 @@ class ConnectionThread {
     // thread.
     ProtocolSession& session() { return *session_; }
 
-    ConnectionError error() const;
+    ConnectionError error();
 
     void add(std::unique_ptr<ChannelPump> pump) { pumps_.push_back(std::move(pump)); }
 

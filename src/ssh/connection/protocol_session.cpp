@@ -2,6 +2,7 @@
 
 #include "utils/fatal.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <libssh/server.h>
 #include <netinet/in.h>
@@ -154,6 +155,14 @@ bool ProtocolSession::is_alive() const {
 
 std::string ProtocolSession::error() const {
     return ssh_get_error(session_);
+}
+
+std::string ProtocolSession::take_notice() {
+    char* text = ssh_get_issue_banner(session_);
+    std::string notice(text ? text : "");
+    ssh_string_free_char(text);
+    std::ranges::replace(notice, '\n', ' ');
+    return std::exchange(last_notice_, notice) == notice ? "" : notice;
 }
 
 pollfd ProtocolSession::wish() const {

@@ -39,6 +39,8 @@ class ProtocolSession {
     bool pump();
     bool is_alive() const;
     std::string error() const;
+    // What the server has told whoever signs in (RFC 4252, 5.4) since this was asked last.
+    std::string take_notice();
     pollfd wish() const;
 
     // Whether the library holds output that the socket hasn't taken yet.
@@ -62,6 +64,7 @@ class ProtocolSession {
     ssh_event event_;
     FloodGuard flood_guard_;
     bool is_connected_ = false;
+    std::string last_notice_;
 };
 
 } // namespace velith::ssh

@@ -149,6 +149,18 @@ TEST(SignIn, WorksWithOtherServers) {
               told("This host wants more than a password, and velith can't answer its \"Code:\"."));
 }
 
+TEST(SignIn, TellsWhyTheHostHangsUp) {
+    const TemporaryFolder folder;
+    const auto notice = (folder / "notice").string();
+    output_of("echo 'Authorized users only' >" + notice);
+    const SshServer server("Banner " + notice);
+    server.as_root("sed -Ei 's/^(anna:[^:]*:[0-9]*):*$/\\1:::::1:/' /etc/shadow");
+    const auto expired = told("The host hung up: \"Your account has expired; please contact your system "
+                              "administrator.\"");
+    EXPECT_EQ(sign_in(server.port(), PasswordLogin{right}), expired);
+    EXPECT_EQ(sign_in(server.port(), KeyLogin{secret_file(server.key_file())}), expired);
+}
+
 TEST(SignIn, TellsWhatIsWrongWithAKey) {
     const SshServer server;
     EXPECT_EQ(sign_in(server.port(), SecurityKeyLogin()), told("A security key needs somebody to touch it."));
