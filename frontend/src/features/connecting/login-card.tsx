@@ -5,10 +5,12 @@ import { Checkbox } from '@/ui/checkbox'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
+import { byName, listed } from '@/ui/words'
 
 import { needsLogin } from '../hosts/remembered-logins'
+import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { kindOf, usableEntry, useEntryOptions, useVault } from '../records/vault-store'
+import { kindOf, usableEntry, useEntryOptions, useVault, type Entry } from '../records/vault-store'
 import type { Asked, Login } from './logins'
 
 const byHand = '-'
@@ -109,10 +111,7 @@ export function LoginCard({
           {storedIn ? 'Save' : 'Remember for this host'}
         </Checkbox>
         {storedIn && (
-          <p className="pl-6 text-sm text-muted-foreground">
-            Once it has worked, it replaces the sign-in of{' '}
-            {storedIn === 'host' || !isByHand ? 'this host' : <bdi>"{storedIn.label}"</bdi>}.
-          </p>
+          <Replaced host={asked.host} identity={storedIn === 'host' || !isByHand ? undefined : storedIn} />
         )}
       </div>
       <div className="flex justify-end gap-2">
@@ -122,6 +121,22 @@ export function LoginCard({
         </Button>
       </div>
     </form>
+  )
+}
+
+/** Says which stored sign-in the answer replaces: the host's own, or an identity, which other hosts can have too. */
+function Replaced({ host, identity }: { host: Host; identity: Entry | undefined }) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const isOther = ({ id, authType, identityId }: Host) =>
+    id !== host.id && authType === 'identity' && identityId === identity?.entryId
+  const others = identity ? [...hosts.values()].filter(isOther).map(({ name }) => name) : []
+  return (
+    <p className="pl-6 text-sm text-muted-foreground">
+      Once it has worked, it replaces the sign-in of {identity ? <bdi>"{identity.label}"</bdi> : 'this host'}
+      {others.length > 0 &&
+        `, which ${listed(others.toSorted(byName))} ${others.length === 1 ? 'uses' : 'use'} too`}
+      .
+    </p>
   )
 }
 
