@@ -4,6 +4,7 @@
 #include "support/command.h"
 
 #include <fmt/format.h>
+#include <fstream>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -170,6 +171,16 @@ TEST_F(LocalArchives, PackWhatIsSelected) {
     EXPECT_EQ(
         support::output_of("tar --force-local -xzOf " + path("host:new.tar.gz") + " ./docs/b ./colon:x"),
         "docs/bcolon:x");
+}
+
+TEST_F(LocalArchives, TakeALogThatIsWrittenMeanwhile) {
+    put("log", std::string(100'000'000, 'x'));
+    const std::jthread writing([&](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            std::ofstream(path("log"), std::ios::app) << "x" << std::flush;
+    });
+    for (const auto* format : {"zip", "tar.gz"})
+        EXPECT_EQ(create({"log"}, "new", format), "null");
 }
 
 TEST_F(LocalArchives, GiveBackEveryName) {

@@ -66,8 +66,13 @@ std::string system_tool_command(ArchiveTool tool, const std::vector<std::string>
     std::string items;
     for (const auto& name : names)
         items += " " + posix_quote("./" + name);
+    // GNU tar ends with 1 if somebody wrote to a file meanwhile, such as a log. Others have failed then.
     if (tool == ArchiveTool::tar_pipe)
-        return fmt::format(R"((set -C; tar -czf - --{} > "$tmp"))", items);
+        return fmt::format(R"((set -C; exec >"$tmp" || exit 2
+tar -czf - --{}; made=$?
+[ "$made" -ne 1 ] || case $(tar --version 2>/dev/null) in *GNU*) made=0 ;; esac
+exit "$made"))",
+                           items);
     // zip skips folders that it can't read and reports success, so find looks for these first. "-size" makes
     // find look at every entry.
     return fmt::format(R"(find{0} -size +0 >/dev/null && zip -ryq "$tmp"{0})", items);

@@ -123,6 +123,16 @@ TEST_P(UserPacking, FailsForWhatItCannotRead) {
     }
 }
 
+TEST_P(UserPacking, TakesALogThatIsWrittenMeanwhile) {
+    host_.sh("mkdir docs; head -c 20000000 /dev/urandom >docs/log; chown -R 1000 .");
+    const std::jthread writing([&](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            std::ofstream(host_.path("docs/log"), std::ios::app) << "x" << std::flush;
+    });
+    EXPECT_EQ(pack({"docs"})[0], '0');
+    EXPECT_NE(left_behind(), "");
+}
+
 INSTANTIATE_TEST_SUITE_P(, UserPacking, testing::ValuesIn(user_roads));
 
 class RootPacking : public Packing {};
