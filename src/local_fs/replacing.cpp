@@ -4,6 +4,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/xattr.h>
 
 namespace velith::local_fs {
 
@@ -43,6 +44,11 @@ Result<void, IoError> copy(const std::filesystem::path& whole, const struct stat
     return close_written(std::move(old));
 }
 
+// Such as "this user may read it too", beside the owner's and the group's rights.
+bool has_access_list(const std::filesystem::path& file) {
+    return ::lgetxattr(file.c_str(), "system.posix_acl_access", nullptr, 0) > 0;
+}
+
 } // namespace
 
 std::filesystem::path folder_of_new_file(const std::filesystem::path& old) {
@@ -56,10 +62,12 @@ Result<void, IoError> put_in_place(const std::filesystem::path& whole, const std
     const auto text = TRY(own_status(whole));
     const auto replaced = own_status(old);
     // An emptied file is often a log that a program holds open, and one with a second name is to keep both.
+    // An access list stays with its file, and a new one can have got another from its folder.
     const bool may_have_its_place =
-        !replaced || (text.st_size > 0 && replaced->st_nlink == 1 &&
-                      ::chown(whole.c_str(), replaced->st_uid, replaced->st_gid) == 0 &&
-                      ::chmod(whole.c_str(), replaced->st_mode & ACCESSPERMS) == 0);
+        !replaced ||
+        (text.st_size > 0 && replaced->st_nlink == 1 && !has_access_list(old) && !has_access_list(whole) &&
+         ::chown(whole.c_str(), replaced->st_uid, replaced->st_gid) == 0 &&
+         ::chmod(whole.c_str(), replaced->st_mode & ACCESSPERMS) == 0);
     if (may_have_its_place && ::rename(whole.c_str(), old.c_str()) == 0)
         return {};
     auto itself = open_with_room(old, text.st_size);

@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 
 static off_t size_on_disk = -1; // of the file that was flushed last
 static int folders_on_disk = 0;
@@ -116,6 +117,15 @@ TEST_F(LocalTextFiles, AreWrittenThemselvesWhereNoOtherFileMayTakeTheirPlace) {
     std::filesystem::create_hard_link(path("held"), path("second name"));
     EXPECT_EQ(write(path("held"), "new and longer"), "null");
     EXPECT_EQ(content("second name"), "new and longer");
+
+    put("listed", "old");
+    // The user 33 may read it, and the group not. Each entry has its kind, its rights and whom it is for.
+    const std::uint16_t list[] = {2, 0,      1,      6,  0xffff, 0xffff, 2,      4,  33, 0,      4,
+                                  0, 0xffff, 0xffff, 16, 4,      0xffff, 0xffff, 32, 0,  0xffff, 0xffff};
+    ASSERT_EQ(::setxattr(path("listed").c_str(), "system.posix_acl_access", list, sizeof list, 0), 0);
+    EXPECT_EQ(write(path("listed"), "new"), "null");
+    EXPECT_EQ(content("listed"), "new");
+    EXPECT_EQ(::getxattr(path("listed").c_str(), "system.posix_acl_access", nullptr, 0), sizeof list);
 
     put("log", "old");
     const Descriptor log(::open(path("log").c_str(), O_RDONLY | O_CLOEXEC));
