@@ -26,7 +26,8 @@ before(async () => {
   ))
   here.folder += '/work'
   fill(here.folder, { 'notes.txt': 'one two one\n' })
-  fill(there.folder, { 'app.py': 'import os\r\n', hosts: 'first\n', image: 'a\0b' })
+  fill(there.folder, { 'app.py': 'import os\r\n', hosts: 'first\n', '.drawn': 'a\0b' })
+  symlinkSync('.drawn', `${there.folder}/image`)
   await openFiles(sides)
 })
 after(() => sides.stop())
@@ -199,7 +200,7 @@ test('another editor of the same file loads it again, or says so when it holds c
   await stripIs(window, 'lab', 'lab (1)*', 'hosts')
 })
 
-test('what is no text can be downloaded instead', async () => {
+test('what is no text can be downloaded instead, under the name that was opened', async () => {
   await onRow(window, there, 'image', 'F4')
   await window.sees('File appears to be binary and cannot be edited as text.')
   await focusIsOn(window, 'Download')

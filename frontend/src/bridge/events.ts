@@ -33,7 +33,8 @@ interface Events extends BackEndEvents {
   'teams-changed': null
   'main-window:reload-teams': null
   'main-window:adopt-rotated-team-key': { teamId: string }
-  'sftp://download-wanted': { sessionId: string; remotePath: string }
+  /** `name` is the one that the person has opened: where a link leads, the server decides. */
+  'sftp://download-wanted': { sessionId: string; remotePath: string; name: string }
   'tab-state-wanted': { tabId: string; label: string }
   'tab-state': { tabId: string; state: unknown }
   'tab-state-taken': { tabId: string }

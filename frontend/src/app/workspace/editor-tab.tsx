@@ -10,7 +10,6 @@ import { LoginDialog } from '@/features/connecting/login-dialog'
 import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { savedProgram } from '@/features/programs/associations'
-import { nameOf } from '@/features/sftp/paths'
 import { askForRoot, noLongerRoot } from '@/features/sftp/root-wish'
 import { getSession, useFileSessions, type FileSession } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
@@ -53,7 +52,10 @@ export function EditorTab({ tab }: { tab: Tab }) {
         onOpenWith={session && offerPrograms}
         onDownload={
           filesTab &&
-          (() => void downloadInstead(filesTab, file).catch(reportFailure('Could not download the file')))
+          (() =>
+            void downloadInstead(filesTab, file, tab.title).catch(
+              reportFailure('Could not download the file'),
+            ))
         }
         wayBack={
           wayToServer(tab, file, session) ?? (needsRoot ? <BecomeRoot id={tab.id} file={file} /> : undefined)
@@ -161,7 +163,7 @@ function ReconnectAlone({ tab }: { tab: Tab }) {
 }
 
 /** Transfers belong to the window that has the file tab, so that window is told to download the file. */
-async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile) {
+async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile, name: string) {
   const { getPaneRoot, getWindowOf } = useSessionStore.getState()
   const window = getWindowOf(getPaneRoot(filesTab.id)?.id ?? '')
   if (!window) return
@@ -169,6 +171,7 @@ async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile) 
   await emitEventTo(window.label, 'sftp://download-wanted', {
     sessionId: filesTab.sftpSessionId!,
     remotePath,
+    name,
   })
 }
 
@@ -176,12 +179,14 @@ async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile) 
 export function downloadBesideFileTab({
   sessionId,
   remotePath: path,
+  name,
 }: {
   sessionId: string
   remotePath: string
+  name: string
 }) {
   const filesTab = useSessionStore.getState().getTab(getSession(sessionId)?.tabId ?? '')
   Promise.resolve(filesTab?.metadata.localCurrentDirectory ?? callCommand('local_get_home_dir'))
-    .then(folder => download(sessionId, [{ name: nameOf(path), path, isDir: false }], folder))
+    .then(folder => download(sessionId, [{ name, path, isDir: false }], folder))
     .catch(reportFailure('Could not download the file'))
 }

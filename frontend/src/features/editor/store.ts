@@ -77,7 +77,7 @@ async function showTab(sessionId: string, path: string) {
     known ??
     (await sessions().createTab({
       windowId: allowMixedTabs ? undefined : editorWindowId(),
-      title: nameOf(remotePath),
+      title: nameOf(path), // as the person has seen it; the server chooses the other one
       type: 'file-editor',
       status: 'connected',
       hostId: session?.hostId,
