@@ -159,6 +159,20 @@ test('a save that fails keeps the text, and one after a reconnect arrives', asyn
   assert.equal(onServer('hosts'), 'mine 1 theirs\n')
 })
 
+test('what is typed after End in a very long line stands at its end', async () => {
+  fill(there.folder, { 'one.json': `[\n${'1'.repeat(5000)}\n]\n` })
+  press('F5')
+  await edit(there, 'one.json')
+  press('Down', 'End')
+  await until(() => window.run(() => document.querySelector('.cm-scroller').scrollLeft > 0))
+  write('23')
+  press('shift+Home', 'End')
+  write('4')
+  press('ctrl+s')
+  await becomes(() => onServer('one.json'), `[\n${'1'.repeat(5000)}234\n]\n`)
+  await closeTab('lab', 'hosts*')
+})
+
 test('a tab that is closed while it saves goes once the text is safe', async () => {
   fill(there.folder, { slow: 'x'.repeat(200_000) })
   press('alt+1')

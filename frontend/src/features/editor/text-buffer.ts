@@ -78,6 +78,7 @@ export class TextBuffer {
     this.show(content, Transaction.addToHistory.of(false))
     this.offerEditMenu()
     this.hearKeysAfterComposition()
+    this.typeAtCursor()
     loadGrammar(path)
       .then(grammar => {
         if (!grammar) return
@@ -208,6 +209,19 @@ export class TextBuffer {
   private hearKeysAfterComposition() {
     const view = this.view as unknown as { inputState: { compositionPendingKey: boolean } }
     this.view.dom.addEventListener('compositionend', () => (view.inputState.compositionPendingKey = false))
+  }
+
+  /**
+   * Of a very long line only a part is in the page. When that becomes another part, WebKit types on at the old place,
+   * though it names the new one. It lets go of the old place once it is told the new one.
+   */
+  private typeAtCursor() {
+    const tellAgain = () => {
+      const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
+      if (anchorNode && focusNode && !this.view.composing)
+        getSelection()!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+    }
+    this.view.contentDOM.addEventListener('keydown', tellAgain, { capture: true })
   }
 
   private offerEditMenu() {
