@@ -90,6 +90,10 @@ export function changeMeanwhile(text: string): 'changed' | 'gone' | undefined {
   return text.endsWith('somebody has deleted or moved it meanwhile') ? 'gone' : undefined
 }
 
+/** Whether a program has saved its copy once more while that was sent. */
+export const wasSavedMeanwhile = (text: string) =>
+  text.endsWith('The file was changed while it was sent. Try again')
+
 export const hasMadePartOfArchive = (text: string) => text.includes('The archive was made, but')
 
 export const meansNoSuchJob = (text: string) => text.includes('Job not found')

@@ -8,6 +8,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <tuple>
 
 namespace velith::sftp {
 
@@ -108,6 +109,17 @@ bool was_cut(const Descriptor& file, std::uint64_t end) {
            (static_cast<std::uint64_t>(now.st_size) < end || ::read(file.get(), &next, 1) > 0);
 }
 
+IoError changed_meanwhile() {
+    return IoError::other("The file was changed while it was sent. Try again");
+}
+
+// Another one after each write to the file.
+auto version_of(const Descriptor& file) {
+    struct stat now{};
+    ::fstat(file.get(), &now);
+    return std::tuple(now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec);
+}
+
 // Sends the source without what the server's file has already.
 Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& target) {
     BufferPool pool(buffer_size, kept_buffers);
@@ -117,7 +129,7 @@ Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& targe
     const auto read = [&](Bytes& buffer) {
         auto size = read_local(source, buffer);
         if (size == 0 && transferred < run.source.size && was_cut(source, transferred))
-            size = Fail(IoError::other("The file was changed while it was sent. Try again"));
+            size = Fail(changed_meanwhile());
         return logged(std::move(size), in_upload, "Failed to read local file");
     };
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
@@ -215,6 +227,7 @@ Result<bool, AppError> finish(JobRun& run, Target& target) {
 Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
     const auto source =
         TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));
+    const auto version = version_of(source);
     auto target = TRY(open_target(run, source, found));
     for (bool is_done = false; !is_done;) {
         if (target.is_old_itself())
@@ -228,6 +241,11 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
             // What an earlier run had sent may have been changed since, or be another file's.
             run.note_half(target.path(), 0);
             return execute_job_upload(run, found);
+        }
+        // What was read while a program saved once more is a mixture of both saves.
+        if (run.is_save && version_of(source) != version) {
+            remove(run, target);
+            return Fail(target.told(changed_meanwhile()));
         }
         is_done = TRY(finish(run, target));
     }

@@ -323,6 +323,18 @@ TEST_F(Transfers, AFileThatIsWrittenAnewWhileItIsSentReplacesNothing) {
     EXPECT_EQ(content_of(there_ / "a"), "new");
 }
 
+TEST_F(Transfers, AMixtureOfTwoSavesReplacesNothing) {
+    queue_.on_upload([](const TransferJob&) { return SaveUpload{.ended = [](auto&) { ADD_FAILURE(); }}; });
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old");
+    start_and_hold_midway(job("1", Upload, "a", ConflictPolicy::Overwrite));
+    put(here_ / "a", std::string(900'000, 'x'));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "failed: IO error: The file was changed while it was sent. Try again");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(there_.path()), {}), 1);
+    EXPECT_EQ(content_of(there_ / "a"), "old");
+}
+
 // Linux names 4096 bytes for each file in /sys, and none for those in /proc.
 TEST_P(EitherWay, AFileOfTheSystemIsWholeWhateverItsSize) {
     for (const Path file : {"/sys/devices/system/cpu/online", "/proc/version"}) {

@@ -4,7 +4,7 @@ import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
-import { changeMeanwhile, meansNoRight } from '@/bridge/failure-texts'
+import { changeMeanwhile, meansNoRight, wasSavedMeanwhile } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 import { counted, listed } from '@/ui/words'
 
@@ -149,6 +149,9 @@ async function sendUntilCurrent(watchId: string, overwrites: boolean) {
   } while (savedAgain.delete(watchId) && copy)
   uploads.delete(watchId)
   if (!copy) return
+  // The back end reports the copy once more as soon as the new save is whole.
+  if (failure && wasSavedMeanwhile(failure))
+    return emitEvent('sftp://file-session-taken-over', copy.sessionId)
   if (failure) return noteUnsent(copy, failure)
 
   toast.dismiss(watchId)
