@@ -159,6 +159,31 @@ test('a save that fails keeps the text, and one after a reconnect arrives', asyn
   assert.equal(onServer('hosts'), 'mine 1 theirs\n')
 })
 
+test('half of a save that a lost line has left is replaced without a question', async () => {
+  const text = 'x'.repeat(900_000)
+  fill(there.folder, { 'fixed/long': text })
+  chmodSync(`${there.folder}/fixed`, 0o500) // so the file itself is written
+  press('alt+1')
+  await there.goTo(`${there.folder}/fixed`)
+  await edit(there, 'long')
+  write('new ')
+  line.rate.up = 200_000
+  press('ctrl+s')
+  await until(() => onServer('fixed/long').startsWith('new '))
+  line.killConnections()
+  await window.sees('Failed to write the whole file')
+  line.rate.up = Infinity
+  await window.click('button', 'Reconnect')
+  await window.seesNoMore('Not saved')
+  await inEditor()
+  press('ctrl+s')
+  await stripIs(window, 'lab', 'hosts', 'long*')
+  assert.equal(onServer('fixed/long'), `new ${text}`)
+  await closeTab('lab', 'hosts*')
+  press('alt+1')
+  await there.goTo(there.folder)
+})
+
 test('what is typed after End in a very long line stands at its end', async () => {
   fill(there.folder, { 'one.json': `[\n${'1'.repeat(5000)}\n]\n` })
   press('F5')

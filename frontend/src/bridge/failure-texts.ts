@@ -90,6 +90,9 @@ export function changeMeanwhile(text: string): 'changed' | 'gone' | undefined {
   return text.endsWith('somebody has deleted or moved it meanwhile') ? 'gone' : undefined
 }
 
+/** Whether a save has left the old file half written. */
+export const hasWrittenPart = (text: string) => withoutKind(text).startsWith('Failed to write the whole file')
+
 /** Whether a program has saved its copy once more while that was sent. */
 export const wasSavedMeanwhile = (text: string) =>
   text.endsWith('The file was changed while it was sent. Try again')

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, emitEvent, errorText, listenEvent, until } from '@/bridge'
 import type { SftpSessionInfo, Stamp } from '@/bridge/commands.gen'
-import { changeMeanwhile } from '@/bridge/failure-texts'
+import { changeMeanwhile, hasWrittenPart } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
@@ -152,6 +152,7 @@ function change(id: string, part: Partial<EditorFile>) {
 function fail(id: string, { sessionId }: Place, of: 'loading' | 'saving', failure: unknown) {
   const text = errorText(failure)
   change(id, { busy: undefined, failure: { of, text } })
+  if (hasWrittenPart(text)) change(id, { stamp: null }) // half a save may be replaced unasked
   if (sessionId) noteFailure(sessionId, text)
 }
 
