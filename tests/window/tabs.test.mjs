@@ -216,6 +216,35 @@ test('a tab gets a name; without one it is called after its focused pane again',
   await stripIs(window, 'three, 3 panes*', 'two')
 })
 
+test('a press on a button of another pane leaves the keyboard where it is', async () => {
+  await pick(window, 'one')
+  await hasPrompt(window, 'one (1)')
+  for (const name of ['two', 'four']) {
+    await pick(window, name, 'ctrl+shift+d')
+    await hasPrompt(window, `${name} (1)`)
+  }
+  press('ctrl+shift+Left', 'ctrl+shift+Left')
+  await focusIsOn(window, 'terminal one (1)')
+  const pressIn = async (title, button) => {
+    await pointer.moveTo(window, `${pane(title)} ${button}`)
+    pointer.click()
+  }
+  press('ctrl+shift+b')
+  await window.sees('What you type goes to all panes')
+  await pressIn('four (1)', '[role=status] button')
+  await window.sees('This terminal gets only its own typing')
+  enter('echo typed-$((2*2))')
+  await shows(window, 'typed-4')
+  await focusIsOn(window, 'terminal one (1)')
+  await pressIn('four (1)', '[aria-label="Close pane"]')
+  await stripIs(window, 'three, 3 panes', 'two', 'one (1), 2 panes*')
+  await focusIsOn(window, 'terminal one (1)')
+  await window.click('button', 'Close one (1)')
+  await stripIs(window, 'three, 3 panes', 'two*')
+  press('alt+1')
+  await stripIs(window, 'three, 3 panes*', 'two')
+})
+
 test('closing the active tab shows the one to its right, at the end the one to its left', async () => {
   for (const count of [3, 4, 5]) {
     press('ctrl+shift+t')

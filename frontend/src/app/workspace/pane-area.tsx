@@ -5,7 +5,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
-import { focusHome, focusPage } from '@/ui/focus'
+import { focusHome, focusPage, keepsFocus } from '@/ui/focus'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
@@ -132,7 +132,8 @@ function Pane({
     <section
       aria-label={pane.title}
       data-focused-pane={isFocused ? pane.id : undefined}
-      onMouseDownCapture={() => focusPane(pane.id)}
+      // A press that leaves the focus where it was leaves the keyboard to that pane, too.
+      onMouseDown={event => event.defaultPrevented || focusPane(pane.id)}
       onFocus={() => focusPane(pane.id)}
       style={boxOf(rect)}
       className="absolute flex flex-col overflow-hidden"
@@ -158,8 +159,10 @@ function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
     >
       <div
         onPointerDown={event => watchDrag(event, { paneTabId: pane.id }, pane.title)}
-        // A click on the header doesn't take the focus from the pane's content.
-        onMouseDown={event => event.preventDefault()}
+        onMouseDown={event => {
+          event.preventDefault() // the pane's content gets the focus, not the header
+          focusPane(pane.id)
+        }}
         className="flex h-full min-w-0 grow cursor-grab items-center gap-2 pl-2"
       >
         {hasConnection(pane) && <StatusMark status={statusOf(pane)} />}
@@ -179,6 +182,7 @@ function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
         shortcut={closeKeys}
         icon={X}
         className="size-6!"
+        {...keepsFocus}
         onClick={() => closePane(pane)}
       />
     </header>

@@ -19,13 +19,16 @@ export function focusPane(paneId: string) {
 }
 
 /** A page that was loaded again has no order yet: there the tab's record knows the pane. */
-function latestOf(order: string[], tab: Tab): string {
-  const ids = paneTabIds(tab)
+function latestOf(order: string[], tab: Tab, ids = paneTabIds(tab)): string {
   return [...order, tab.metadata.focusedPane].find(id => id && ids.includes(id)) ?? ids[0]!
 }
 
 /** The pane that has the keyboard while its tab is active. */
 export const focusedPaneOf = (tab: Tab) => latestOf(useFocusOrder.getState().order, tab)
+
+/** Gives the keyboard to that one of these panes which had it last. */
+export const focusLatestOf = (tab: Tab, paneIds: string[]) =>
+  focusPane(latestOf(useFocusOrder.getState().order, tab, paneIds))
 
 export const useFocusedPane = (tab: Tab) => useFocusOrder(({ order }) => latestOf(order, tab))
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import { directionalNeighbour, layoutRects } from './pane-geometry'
-import { cycle, neighbourOf } from './pane-tree'
+import { cycle } from './pane-tree'
 import type { Orientation, PaneNode } from './types'
 
 const leaf = (tabId: string): PaneNode => ({ kind: 'leaf', tabId })
@@ -39,8 +39,7 @@ test('a direction leads to the nearest pane that lies there', () => {
     expect(directionalNeighbour(panes, from, direction), `${from} ${direction}`).toBe(to)
 })
 
-test('the neighbour takes over, and cycling goes around', () => {
-  expect(['a', 'b', 'c', 'none'].map(id => neighbourOf(tree, id))).toEqual(['b', 'c', 'b', undefined])
+test('cycling goes around', () => {
   expect(cycle(['a', 'b', 'c'], 'a', -1)).toBe('c')
   expect(cycle(['a', 'b', 'c'], 'c', 1)).toBe('a')
   expect(cycle(['a', 'b', 'c'], 'none', 1)).toBe('a')

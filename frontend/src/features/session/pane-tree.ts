@@ -13,15 +13,6 @@ export function paneTabIds(tab: Tab): string[] {
   return leavesOf(rootOf(tab))
 }
 
-/** The pane that gets the keyboard when the pane of this tab closes. */
-export function neighbourOf(node: PaneNode, tabId: string): string | undefined {
-  if (node.kind === 'leaf') return
-  const isPane = (child: PaneNode) => child.kind === 'leaf' && child.tabId === tabId
-  if (isPane(node.first)) return leavesOf(node.second)[0]
-  if (isPane(node.second)) return leavesOf(node.first).at(-1)
-  return neighbourOf(node.first, tabId) ?? neighbourOf(node.second, tabId)
-}
-
 /** The element `step` places after `current`. After the last one comes the first again. */
 export function cycle<T>(list: T[], current: T, step: number): T | undefined {
   const index = list.indexOf(current)

@@ -1,8 +1,8 @@
 import { holdKeys } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
-import { focusedPaneOf, focusPane } from './focus'
-import { cycle, neighbourOf, paneTabIds, rootOf } from './pane-tree'
+import { focusedPaneOf, focusLatestOf, focusPane } from './focus'
+import { cycle, paneTabIds } from './pane-tree'
 import { useSessionStore } from './store'
 import type { Orientation, Tab } from './types'
 
@@ -153,8 +153,8 @@ export function closePane(pane: Tab) {
 }
 
 function closePaneOf(owner: Tab, pane: Tab) {
-  const neighbour = neighbourOf(rootOf(owner), pane.id)
-  if (neighbour && focusedPaneOf(owner) === pane.id) focusPane(neighbour)
+  const staying = paneTabIds(owner).filter(id => id !== pane.id && !closing.has(id))
+  if (staying.length > 0 && focusedPaneOf(owner) === pane.id) focusLatestOf(owner, staying)
   if (closing.has(pane.id)) return
   disconnect([pane])
   endClose([pane], sessions().closePane(pane.id), 'Could not close the pane')

@@ -5,7 +5,7 @@ import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
-import { focusPage, isDialogOpen } from '@/ui/focus'
+import { focusPage, isDialogOpen, keepsFocus } from '@/ui/focus'
 import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { useAfter } from '@/ui/use-after'
@@ -214,7 +214,7 @@ function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }
     >
       <Unplug size={16} className="shrink-0 text-muted-foreground" aria-hidden />
       <CutText className="grow select-text">{text}</CutText>
-      <Button variant="ghost" onClick={() => closePane(tab)}>
+      <Button variant="ghost" {...keepsFocus} onClick={() => closePane(tab)}>
         Close
       </Button>
       <ReconnectAll />
