@@ -43,6 +43,12 @@ export function ConnectionStages({
   const asked = useLogins(({ asked }) => asked[tab.id])
   const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
   const lastKey = useRef(-Infinity)
+  // A terminal's last session has left its text, and a file session its folder.
+  const hasContent = tab.type === 'ssh' ? tab.metadata.followedSessionId : tab.sftpSessionId
+  const cancel = () => {
+    if (hasContent) connector.abandon(tab).catch(reportFailure('Could not cancel'))
+    else closePane(tab)
+  }
   useKeepsFocus(isFocused, [asked])
   if (asked)
     return (
@@ -52,12 +58,13 @@ export function ConnectionStages({
           asked={asked}
           isUnexpected={performance.now() - lastKey.current < pause}
           onSignIn={login => void connector.signIn(tab.id, login)}
-          onCancel={() => closePane(tab)}
+          onCancel={cancel}
         />
       </Stage>
     )
   const noteKey = () => void (lastKey.current = performance.now())
-  if (tab.status === 'connecting') return <Connecting tab={tab} host={host} onKeyDown={noteKey} />
+  if (tab.status === 'connecting')
+    return <Connecting tab={tab} host={host} onKeyDown={noteKey} onCancel={cancel} />
   if (tab.status === 'error') return <Failed tab={tab} host={host} connector={connector} />
   return children
 }
@@ -89,7 +96,17 @@ function OpeningAgent({ tabId, isJumpHost }: { tabId: string; isJumpHost: boolea
 const stageWords = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
 
 /** Lists all hosts of the route at once, also those that the connection hasn't reached yet. */
-function Connecting({ tab, host, onKeyDown }: { tab: Tab; host: Host | undefined; onKeyDown: () => void }) {
+function Connecting({
+  tab,
+  host,
+  onKeyDown,
+  onCancel,
+}: {
+  tab: Tab
+  host: Host | undefined
+  onKeyDown: () => void
+  onCancel: () => void
+}) {
   const hosts = useHosts(({ hosts }) => hosts)
   const { connectionId, jumpRoute = [] } = useConnectionStore(({ connections }) => connections[tab.id]) ?? {}
   const isAboutKey = usePrompts(({ prompts }) =>
@@ -121,7 +138,7 @@ function Connecting({ tab, host, onKeyDown }: { tab: Tab; host: Host | undefined
           )
         })}
       </ol>
-      <Button className="self-end" onClick={() => closePane(tab)}>
+      <Button className="self-end" onClick={onCancel}>
         Cancel
       </Button>
     </Stage>
