@@ -2,18 +2,31 @@
 
 namespace velith::ssh {
 
-void TerminalHistory::push(Bytes chunk) {
-    size_ += chunk.size();
-    chunks_.push_back(std::move(chunk));
-    while (chunks_.size() > 1 && (size_ > most_bytes || chunks_.size() > most_chunks)) {
+namespace {
+
+// Each step of a progress bar comes by itself. Together they take little more memory than their text.
+constexpr std::size_t chunk_size = 16 * 1024;
+
+} // namespace
+
+void TerminalHistory::push(Bytes output) {
+    size_ += output.size();
+    if (!chunks_.empty() && chunks_.back().size() + output.size() <= chunk_size)
+        chunks_.back().insert(chunks_.back().end(), output.begin(), output.end());
+    else
+        chunks_.push_back(std::move(output));
+    while (chunks_.size() > 1 && size_ > most_bytes) {
+        modes_.read(as_text(chunks_.front()));
         size_ -= chunks_.front().size();
         chunks_.pop_front();
     }
 }
 
-void TerminalHistory::clear() {
-    chunks_.clear();
-    size_ = 0;
+std::vector<Bytes> TerminalHistory::chunks() const {
+    std::vector<Bytes> chunks(chunks_.begin(), chunks_.end());
+    if (const auto modes = modes_.text(); !modes.empty())
+        chunks.insert(chunks.begin(), Bytes(modes.begin(), modes.end()));
+    return chunks;
 }
 
 } // namespace velith::ssh

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ssh/session/modes.h"
 #include "utils/bytes.h"
 
 #include <cstddef>
@@ -12,17 +13,19 @@ namespace velith::ssh {
 class TerminalHistory {
   public:
     static constexpr std::size_t most_bytes = 8 * 1024 * 1024;
-    static constexpr std::size_t most_chunks = 10'000;
 
-    // Drops the oldest chunks to make room. The newest chunk always stays, however large it is.
-    void push(Bytes chunk);
-    void clear();
+    // Drops the oldest output to make room. The newest always stays, however large it is.
+    void push(Bytes output);
 
-    std::vector<Bytes> chunks() const { return {chunks_.begin(), chunks_.end()}; }
+    void clear() { *this = {}; }
+
+    // Begins with the modes that the dropped output has left on: a program sets them once, at its start.
+    std::vector<Bytes> chunks() const;
 
   private:
     std::deque<Bytes> chunks_;
     std::size_t size_ = 0;
+    TerminalModes modes_; // as they were before the first chunk
 };
 
 } // namespace velith::ssh

@@ -32,24 +32,63 @@ class SessionsTest : public TerminalsTest {
     }
 };
 
+constexpr std::size_t mib = 1 << 20;
+
+Bytes joined(const TerminalHistory& history) {
+    Bytes all;
+    for (const auto& chunk : history.chunks())
+        all.insert(all.end(), chunk.begin(), chunk.end());
+    return all;
+}
+
 TEST(TerminalHistory, DropsTheOldest) {
     const struct {
-        std::size_t chunk;
+        std::size_t size;
         std::size_t count;
         std::size_t kept;
-    } rows[] = {
-        {1, 10'000, 10'000}, {1, 10'001, 10'000}, {1 << 20, 8, 8}, {1 << 20, 9, 8}, {(8 << 20) + 1, 2, 1},
-    };
+    } rows[] = {{1, 20'000, 20'000}, {mib, 8, 8}, {mib, 9, 8}, {8 * mib + 1, 2, 1}};
 
     for (const auto& row : rows) {
         TerminalHistory history;
         for (std::size_t i = 0; i < row.count; ++i)
-            history.push(Bytes(row.chunk, static_cast<std::uint8_t>(i)));
-        const auto chunks = history.chunks();
-        ASSERT_EQ(chunks.size(), row.kept);
-        EXPECT_EQ(chunks[0][0], static_cast<std::uint8_t>(row.count - row.kept));
-        EXPECT_EQ(chunks.back()[0], static_cast<std::uint8_t>(row.count - 1));
+            history.push(Bytes(row.size, static_cast<std::uint8_t>(i)));
+        const auto kept = joined(history);
+        ASSERT_EQ(kept.size(), row.kept * row.size);
+        EXPECT_EQ(kept.front(), static_cast<std::uint8_t>(row.count - row.kept));
+        EXPECT_EQ(kept.back(), static_cast<std::uint8_t>(row.count - 1));
     }
+}
+
+TEST(TerminalHistory, BeginsWithTheModesOfWhatItHasDropped) {
+    TerminalHistory history;
+    for (const std::string_view output : {"\033[?1049hvim", "\033["})
+        history.push(Bytes(output.begin(), output.end()));
+    history.push(Bytes(8 * mib, 'm'));
+    const auto chunks = history.chunks();
+    ASSERT_EQ(chunks.size(), 2);
+    EXPECT_EQ(as_text(chunks[0]), "\033[?1049h\033[");
+}
+
+TEST(TerminalModes, AreThoseThatAreOnWhereverTheOutputIsDivided) {
+    const struct {
+        std::string_view output;
+        std::string_view modes;
+    } rows[] = {
+        {"\033[?1049h\033[?1h\033=\033[31mvim\033[?2004h", "\033[?1049h\033[?1h\033=\033[?2004h"},
+        {"\033[?2004h$ make\033[?2004l\r\n", "\033[?2004h\033[?2004l"},
+        {"\033[?1000;1006h\033[?1002l\033[?1000h", "\033[?1006h\033[?1002l\033[?1000h"},
+        {"\033[?1049hlost\033c\033[?25l", "\033[?25l"},
+        {"\033[?1000h\033[?2004h\033[!p\033[?1h", "\033[?1000h\033[?2004h\033[!p\033[?1h"},
+        {"plain\033[1;1H\033[4h", ""},
+    };
+
+    for (const auto& [output, expected] : rows)
+        for (std::size_t at = 0; at <= output.size(); ++at) {
+            TerminalModes modes;
+            modes.read(output.substr(0, at));
+            modes.read(output.substr(at));
+            EXPECT_EQ(modes.text(), expected) << at;
+        }
 }
 
 TEST_F(SessionsTest, RememberHowTheLastEightEnded) {
