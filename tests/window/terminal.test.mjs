@@ -34,6 +34,8 @@ import { startServer } from './server.mjs'
 let window
 let server
 let line
+/** It runs one command, whatever it is asked for. */
+let fixed
 
 /** It writes down which addresses it was given. */
 function makeBrowser() {
@@ -57,15 +59,18 @@ const browsed = makeBrowser()
 before(async () => {
   server = await startServer()
   line = await startLine(server)
+  fixed = await startServer('LogLevel VERBOSE\nForceCommand echo begun; read a; echo heard; read b')
   window = await openWindow()
   await window.openVault()
   await storeHost(window, server, 'lab')
   await storeHost(window, line, 'remote')
+  await storeHost(window, fixed, 'single')
   await window.reload()
   await window.sees('anna@127.0.0.1')
 })
 after(async () => {
   server.stop()
+  fixed.stop()
   await window.close()
 })
 
@@ -698,4 +703,14 @@ test('a tab closes at once, also when its host is frozen, and its session goes',
   } finally {
     server.signal('SIGCONT')
   }
+})
+
+test('a command that a server runs in place of a shell runs once', async () => {
+  await pick(window, 'single')
+  await shows(window, 'begun')
+  press('Return')
+  await shows(window, 'heard')
+  press('Return')
+  await window.sees('Session ended')
+  assert.equal(fixed.log().split('Starting session').length - 1, 1)
 })

@@ -12,13 +12,16 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t most_output = 16 * 1024;
 
-std::string read_probe(Channel& channel) {
+// Nothing when the command still runs and has printed nothing.
+std::optional<std::string> read_probe(Channel& channel) {
     const auto deadline = std::chrono::steady_clock::now() + 5s;
     std::string output;
     while (output.size() < most_output) {
         const auto event = channel.next(tasks::program_end(), deadline);
         if (!event) {
             log::debug("[OsDetect] The probe did not finish in time; reading what came");
+            if (output.empty())
+                return std::nullopt;
             break;
         }
         using Kind = ChannelEvent::Kind;
@@ -30,7 +33,7 @@ std::string read_probe(Channel& channel) {
     return text::to_utf8(output);
 }
 
-Result<std::string, std::string> run_probe(SshConnection& connection, const char* command) {
+Result<std::optional<std::string>, std::string> run_probe(SshConnection& connection, const char* command) {
     const auto channel =
         connection.exec(command, tasks::program_end(), std::chrono::steady_clock::now() + 5s);
     if (channel)
@@ -49,13 +52,14 @@ Result<std::string, std::string> run_probe(SshConnection& connection, const char
 Result<std::optional<hosts::DetectedOs>, std::string> detect_os(SshConnection& connection,
                                                                 std::string_view session_id) {
     const auto output = TRY(run_probe(connection, unix_probe));
-    if (const auto os = parse_unix_probe(output)) {
+    if (const auto os = parse_unix_probe(output.value_or(""))) {
         log::info("[OsDetect] Session {} runs {} ({})", session_id, os->id, os->prettyName.value_or("-"));
         return os;
     }
-    // Every host with a Unix shell prints something, so the Windows probe is for an empty answer only.
-    const auto os = text::trim(output).empty()
-                        ? parse_windows_probe(TRY(run_probe(connection, windows_probe)))
+    // Every host with a Unix shell prints something, so the Windows probe is for an empty answer only. What
+    // still runs is a command that the host has put in the probe's place. It must not begin once more.
+    const auto os = output && text::trim(*output).empty()
+                        ? parse_windows_probe(TRY(run_probe(connection, windows_probe)).value_or(""))
                         : std::nullopt;
     log::info("[OsDetect] Session {}: {}", session_id, os ? os->id : "no system found");
     return os;

@@ -229,6 +229,11 @@ TEST_F(TerminalCommands, DetectTheSystem) {
          R"({"id":"windows","name":"Windows","version":"10.0","prettyName":"Windows 10.0"})"},
         {"ending = lambda channel: (channel.send('Microsoft Windows [Version 10.0]'), channel.close())",
          "null"}, // it isn't asked a second time after it has said something
+        {"import time\n"
+         "runs = []\n"
+         "ending = lambda channel: (runs.append(1), len(runs) > 1 and channel.send('Microsoft Windows'),\n"
+         "                          time.sleep(20))",
+         "null"}, // nor while it still runs what it has been asked
     };
 
     for (const auto& row : rows) {

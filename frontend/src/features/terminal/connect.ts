@@ -3,7 +3,7 @@ import type { SessionLogStatus } from '@/bridge/commands.gen'
 
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { iconIdOf } from '../hosts/icon-id'
-import { updateHost } from '../hosts/store'
+import { updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { agentOf } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
@@ -74,7 +74,7 @@ async function open({ tabId, host, input, isWanted }: Attempt) {
   if (screen.hasEnded) return isOtherMachine
   const tab = sessions().getTab(tabId)
   if (tab && !agentOf(tab)) startStickyForwards(host.id, sessionId)
-  void detectSystem(host, tabId, sessionId)
+  void screen.latestCommand.hasShell.then(() => detectSystem(host, tabId, sessionId))
   return isOtherMachine
 }
 
@@ -118,8 +118,11 @@ function showEnd(tabId: string, screen: TerminalScreen) {
 
 const detecting = new Set<string>()
 
-async function detectSystem({ id, os, teamId }: Host, tabId: string, sessionId: string) {
-  if (os || !canWrite(teamId) || detecting.has(id)) return
+/** Runs a command on the host. Where that always runs the same one, it would run a second time beside the terminal's. */
+async function detectSystem({ id, host, port }: Host, tabId: string, sessionId: string) {
+  const present = useHosts.getState().hosts.get(id)
+  const isSame = present?.host === host && present.port === port
+  if (!isSame || present.os || !canWrite(present.teamId) || detecting.has(id)) return
   detecting.add(id)
   try {
     const found = await callCommand('ssh_detect_os', { sessionId })

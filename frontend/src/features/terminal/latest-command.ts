@@ -1,15 +1,36 @@
 import type { IDisposable, IMarker, Terminal } from '@xterm/xterm'
 
-/** Notes where the output of a session's latest command begins, if its shell has the marks around pastes. */
+/** Notes what a session's shell does: that it takes commands, and where the output of the latest one begins. */
 export class LatestCommand implements IDisposable {
+  /** Only there for a shell that has the marks around pastes. */
   outputStart: IMarker | undefined
-  readonly #handler: IDisposable
+  readonly #shell = Promise.withResolvers<void>()
+  /**
+   * Resolves once the session has a shell: one that has switched on the marks around pastes, or has been sent a line. A
+   * server can also run one fixed command, whatever it is asked for.
+   */
+  readonly hasShell = this.#shell.promise
+  readonly #handlers: IDisposable[]
+  #lastInput = ''
 
   constructor(readonly term: Terminal) {
-    this.#handler = term.parser.registerCsiHandler({ prefix: '?', final: 'l' }, modes => {
-      if (modes.includes(2004) && term.modes.bracketedPasteMode) this.#begin()
-      return false // xterm.js turns the modes off
-    })
+    const { parser } = term
+    this.#handlers = [
+      parser.registerCsiHandler({ prefix: '?', final: 'h' }, modes => {
+        if (modes.includes(2004)) this.#shell.resolve()
+        return false // xterm.js turns the modes on
+      }),
+      parser.registerCsiHandler({ prefix: '?', final: 'l' }, modes => {
+        if (modes.includes(2004) && term.modes.bracketedPasteMode) this.#begin()
+        return false // and off
+      }),
+    ]
+  }
+
+  /** An Enter alone is no line: somebody may press it while a fixed command is silent. */
+  noteInput(text: string) {
+    if (/[^\r]\r/.test(this.#lastInput + text)) this.#shell.resolve()
+    this.#lastInput = text
   }
 
   #begin() {
@@ -19,7 +40,7 @@ export class LatestCommand implements IDisposable {
   }
 
   dispose() {
-    this.#handler.dispose()
+    for (const handler of this.#handlers) handler.dispose()
     this.outputStart?.dispose()
   }
 }

@@ -234,6 +234,7 @@ export class TerminalScreen {
     if (this.#misses(time)) return
     if (this.#behind) return void this.#behind.push(() => this.#input(text, false))
     this.#typing.type(text)
+    this.latestCommand.noteInput(text)
     const { screens } = useScreens.getState()
     for (const id of listenersOf(this.sessionId)) {
       const other = screens[id]
