@@ -221,6 +221,27 @@ test('what somebody has changed in a team that they are no longer in is still ca
   assert.deepEqual(await copiesOn(b), [])
 })
 
+test('what somebody has changed offline while they were removed and invited again is not lost', async t => {
+  for (const hearsFirst of ['the sync', 'the teams']) {
+    const [a, b] = await newPeople(t, 2)
+    const { teamId, hostId } = await newTeam(a, b)
+    cutOff(b)
+    await b.hosts.updateHost(hostId, { name: 'www' })
+    await act(a, 'removeMember', teamId, b.userId)
+    await act(a, 'invite', teamId, b.email, 'admin')
+    mend(b)
+    if (hearsFirst === 'the sync') await b.sync()
+    await b.teamLoading.teamsOf(runOf(b)).loadTeams()
+    await b.restart()
+    assert.equal(teamOn(b, teamId), undefined)
+    await act(b, 'acceptInvitation', teamId)
+    await catchUp(b)
+    for (const copy of await copiesOn(b)) await decide(b, 'restoreCopy', copy)
+    await catchUp(b, a)
+    assert.deepEqual([namesOn(a), namesOn(b), await copiesOn(b)], [['www'], ['www'], []], hearsFirst)
+  }
+})
+
 test("a viewer's device opens what it has, without the server, after the team got a new key", async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId } = await newTeam(a, c)

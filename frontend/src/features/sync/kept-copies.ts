@@ -19,6 +19,7 @@ import {
   type Envelope,
   type SealedRow,
 } from '../records/records'
+import { forgettingLeftTeams } from '../teams/cache'
 import { restoringElsewhere } from './restoring'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
@@ -193,6 +194,7 @@ export const discardCopy = (run: SyncRun, copy: KeptCopy) =>
         run.userId,
         copy.entityId,
       ),
+      forgettingLeftTeams(run.userId),
     ]),
   )
 

@@ -136,7 +136,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
         )}
       </div>
       {inspected && <Details inspected={inspected} />}
-      {lost && <p>It can't be opened without the team's key. All that is left is to discard it.</p>}
+      {lost && <p>It can't be opened without the team's key, so only if you are invited there again.</p>}
       <ErrorLine>{error || (!lost && unreadable?.reason)}</ErrorLine>
       {asked && 'deletesEntry' in asked && (
         <ConfirmDialog

@@ -51,10 +51,14 @@ export function readPolicy(served: unknown): Policy | undefined {
   }
 }
 
-export async function readStoredTeams(userId: string): Promise<StoredTeam[]> {
+/** `withLeft` adds the teams that the account has lost and whose key is still kept (`removingTeam`). */
+export async function readStoredTeams(userId: string, withLeft = false): Promise<StoredTeam[]> {
   type Row = OwnKeyWrap &
     Pick<StoredTeam, 'encryptedPayload' | 'payloadNonce'> & { teamId: string; role: string }
-  const rows = await query<Row>('SELECT * FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1', [userId])
+  const rows = await query<Row>(
+    `SELECT * FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1 AND (?2 OR "inviteStatus" <> 'left')`,
+    [userId, Number(withLeft)],
+  )
   if (rows.length === 0) return []
   const metadata = (
     await Promise.all([chainKey, policyKey].map(keyOf => listMetadata(keyOf(userId, ''))))
@@ -100,15 +104,29 @@ export const storingTeam = (
   storingMetadata(policyKey(userId, id), JSON.stringify(policy ?? null)),
 ]
 
+/** Deletes the keys of lost teams under which no change and no copy is sealed any more. */
+export const forgettingLeftTeams = (userId: string) =>
+  statement(
+    `DELETE FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1 AND "inviteStatus" = 'left' AND "teamId" NOT IN (${[
+      'sync_queue',
+      'sync_quarantine',
+      'dead_letter_queue',
+    ]
+      .map(
+        queue =>
+          `SELECT coalesce(json_extract("payload", '$.teamId'), '') FROM ${queue} WHERE "cacheOwnerUserId" = ?1`,
+      )
+      .join(' UNION ')})`,
+    userId,
+  )
+
 /**
  * Removes a team from this device. The pin of its chain stays. Queued changes stay too: the server will refuse them,
  * and then the person finds them among the kept copies. Only queued host keys and copies of other entries are deleted,
- * since they hold nothing that somebody has typed.
+ * since they hold nothing that somebody has typed. What stays needs the team's key once the person is invited again.
  */
 export const removingTeam = (userId: string, id: string) => [
-  ...['cache_team_keys', ...recordTables].map(table =>
-    statement(`DELETE FROM ${table} WHERE ${ofTeam}`, userId, id),
-  ),
+  ...recordTables.map(table => statement(`DELETE FROM ${table} WHERE ${ofTeam}`, userId, id)),
   ...['sync_queue', 'dead_letter_queue'].map(queue =>
     statement(
       `DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND ("source" LIKE 'copy:%' OR "entityType" = 'fingerprint') AND json_extract("payload", '$.teamId') = ?2`,
@@ -119,4 +137,6 @@ export const removingTeam = (userId: string, id: string) => [
     'DELETE FROM cache_metadata WHERE "key" IN (?1, ?2, ?3)',
     ...[chainKey, policyKey, namesKey].map(keyOf => keyOf(userId, id)),
   ),
+  statement(`UPDATE cache_team_keys SET "inviteStatus" = 'left' WHERE ${ofTeam}`, userId, id),
+  forgettingLeftTeams(userId),
 ]

@@ -169,7 +169,7 @@ export class Teams {
     // While the teams' keys change, the missing stamp keeps snapshots from being applied. The missing cursor makes the
     // next pull fetch a whole snapshot.
     run.teamsStamp = run.cursor = undefined
-    const stored = await readStoredTeams(run.userId)
+    const stored = await readStoredTeams(run.userId, true)
     // A team whose status can't be read counts as accepted: if it is one of the stored teams, it would be dropped
     // otherwise.
     const accepted = served.filter(({ inviteStatus }) => inviteStatus !== 'pending')
