@@ -207,6 +207,33 @@ test('what somebody makes in a team that has removed them comes into their own v
   }
 })
 
+test('what somebody makes in a team and moves elsewhere is there, though the team has removed them meanwhile', async t => {
+  for (const hearsFirst of ['the sync', 'the teams']) {
+    const { a, b, teamId } = await newScene(t)
+    const own = await act(a, 'createTeam', 'Dev')
+    cutOff(a)
+    a.teamStore.chooseTeam(a.userId, teamId)
+    const [moved, movedBack, passedOn] = [
+      await addSecretHost(a),
+      await addSecretHost(a),
+      await addSecretHost(a),
+    ]
+    await move(a, [moved, movedBack], null)
+    await move(a, [movedBack], teamId)
+    await move(a, [passedOn], own)
+    await act(b, 'removeMember', teamId, a.userId)
+    mend(a)
+    if (hearsFirst === 'the sync') await a.sync()
+    await catchUp(a)
+    await a.restart()
+    await catchUp(a)
+    const here = ['web', null, 'secret']
+    const seen = (await seenOn(a)).sort(([, one], [, other]) => Number(!!one) - Number(!!other))
+    assert.deepEqual(seen, [here, here, here, ['web', own, 'secret']], hearsFirst)
+    assert.deepEqual([await copiesOn(a), (await a.sync()).pending], [[], 0], hearsFirst)
+  }
+})
+
 test('a folder stays on the server while one of its hosts is still on the way', async t => {
   const { a, teamId } = await newScene(t)
   const folder = await a.folders.createFolder('servers', null)

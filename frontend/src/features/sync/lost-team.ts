@@ -16,9 +16,9 @@ import {
 import { removingLoginsOfCopies } from './followers'
 import { inspect, nameOf } from './kept-copies'
 import { notingNames } from './lost-names'
-import { takingBack } from './moves'
+import { emptyingQueue, takingBack } from './moves'
 import type { SyncRun } from './run'
-import { isWaiting, type Queued } from './waiting'
+import { isWaiting, ofEntry, type Queued } from './waiting'
 
 export interface Rescue {
   statements: Statement[]
@@ -31,7 +31,8 @@ export async function rescuingFrom(run: SyncRun, teamId: string): Promise<Rescue
   const goesThere = `"cacheOwnerUserId" = ?1 AND json_extract("payload", '$.teamId')`
   const moved = await query<Queued>(
     `SELECT * FROM sync_queue WHERE ${goesThere} = ?2 AND "entityId" IN
-     (SELECT "entityId" FROM sync_quarantine WHERE ${goesThere} IS NOT ?2 AND ${isWaiting}) GROUP BY "entityId"`,
+     (SELECT "entityId" FROM sync_quarantine WHERE ${goesThere} IS NOT ?2 AND ${isWaiting})
+     AND "entityId" NOT IN (${madeThere}) GROUP BY "entityId"`,
     [run.userId, teamId],
   )
   const untaken = moved.map(queued => ({ queued, refusal: 'You are no longer in this team.' }))
@@ -39,6 +40,10 @@ export async function rescuingFrom(run: SyncRun, teamId: string): Promise<Rescue
   const notes = await notingNames(run, teamId)
   return { statements: [...(await takingBack(run, untaken)), ...statements, ...notes], names }
 }
+
+/** The entries that have left the team ?2 of the account ?1 before any server had them. They may be there again. */
+const madeThere = `SELECT "entityId" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND ${isWaiting}
+  AND json_extract("payload", '$.teamId') = ?2 AND json_extract("payload", '$.syncedAt') IS NULL`
 
 /**
  * The entries that were made in the team and that the server hasn't taken, by id. The value is the id of the original
@@ -50,7 +55,8 @@ async function findNew({ userId }: SyncRun, teamId: string): Promise<Map<string,
       `SELECT "entityId", max(CASE WHEN "source" LIKE 'copy:%' THEN substr("source", 6) END) AS "original"
        FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND json_extract("payload", '$.teamId') = ?2
        AND json_extract("payload", '$.syncedAt') IS NULL AND "entityType" <> 'fingerprint'
-       AND "entityId" NOT IN (SELECT "entityId" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "status" = 'moving')
+       AND ("entityId" IN (${madeThere}) OR "entityId" NOT IN
+       (SELECT "entityId" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "status" = 'moving'))
        GROUP BY "entityId"`,
       [userId, teamId],
     ),
@@ -133,8 +139,7 @@ async function rescuing(
        (SELECT 1 FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?3)`,
       ...[run.userId, row.id, id],
     ),
-    ...['sync_queue', 'dead_letter_queue'].map(queue =>
-      statement(`DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2`, run.userId, row.id),
-    ),
+    ...emptyingQueue(run, row.id),
+    statement(`DELETE FROM dead_letter_queue WHERE ${ofEntry}`, run.userId, row.id),
   ]
 }

@@ -59,12 +59,29 @@ export const takeBack = (run: SyncRun, untaken: Untaken[]) =>
 
 export async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Statement[]> {
   const formers = await Promise.all(untaken.map(({ queued }) => findFormer(run, queued.entityId)))
-  const folderIds = formers.map(former => former && JSON.parse(former.payload).folderId)
+  const neverThere = formers.map((former, i) => former && wasNeverThere(former, untaken[i]!))
+  const folderIds = formers.map((former, i) =>
+    former && !neverThere[i] ? JSON.parse(former.payload).folderId : null,
+  )
+  const returning = untaken.filter((_, i) => !neverThere[i])
   return [
+    ...formers.flatMap((former, i) => (former && neverThere[i] ? beginningWithMove(run, former) : [])),
     ...(await restoringFolders(run, folderIds)),
-    ...(await eachOf(untaken, 8, one => takingOneBack(run, one))).flat(),
+    ...(await eachOf(returning, 8, one => takingOneBack(run, one))).flat(),
   ]
 }
+
+/** Whether a team refuses an entry that was made there and has moved on since. It can't go back there. */
+function wasNeverThere({ payload, originalQueueId }: Former, { queued, refusal }: Untaken) {
+  const { teamId, syncedAt }: SealedRow = JSON.parse(payload)
+  return refusal !== undefined && teamId !== null && syncedAt === null && queued.id <= originalQueueId
+}
+
+/** The server gets the entry as if it was made where it was moved to. */
+const beginningWithMove = ({ userId }: SyncRun, { id, entityId, originalQueueId }: Former) => [
+  statement(`DELETE FROM sync_queue WHERE ${ofEntry} AND "id" <= ?3`, userId, entityId, originalQueueId),
+  statement(`DELETE FROM sync_quarantine WHERE "id" = ?1`, id),
+]
 
 /**
  * A folder is deleted when everything in it moves to another vault. An entry that comes back needs its folder again,
