@@ -20,6 +20,7 @@ using Verdict = LookupVerdict::Kind;
 
 constexpr std::uint64_t most_seconds_old = 86'400;
 constexpr std::uint64_t most_seconds_ahead = 300;
+constexpr std::string_view not_recent = "the epoch is not recent";
 
 std::optional<std::uint64_t> issuance_time(const LookupEpoch& epoch) {
     const auto time = parse_rfc3339(epoch.issuanceTime);
@@ -97,9 +98,10 @@ state::Promise promise_of(const ServedPerson& person, std::uint64_t now) {
             newest ? newest->revision + 1 : 0};
 }
 
-std::unexpected<std::string> refuse(std::string_view person, std::string_view reason) {
-    log::warn("[KT] refused the keys of {}: {}", person, reason);
-    return Fail(std::string(not_confirmed));
+std::unexpected<std::string> refuse(const ServedPerson& person, std::string_view reason, std::uint64_t now) {
+    log::warn("[KT] refused the keys of {}: {}", person.user_id, reason);
+    const bool is_behind = reason == not_recent && !is_outdated(person.lookup->epoch, now);
+    return Fail(std::string(is_behind ? clock_behind : not_confirmed));
 }
 
 } // namespace
@@ -122,7 +124,7 @@ Result<LookupVerdict, std::string> check_against_log(const Transparency& transpa
     const auto context = TRY(context_for(transparency, owner, *log));
     const auto verdict = check_foreign_key(person, context, seen);
     if (!verdict)
-        return refuse(person.user_id, verdict.error());
+        return refuse(person, verdict.error(), context.now);
 
     // The device must remember which keys were used, so a key that can't be recorded is refused.
     if (verdict->kind == Verdict::confirmed) {
@@ -151,7 +153,7 @@ Result<void, std::string> refuse_epoch(const LookupEpoch& epoch, const CheckCont
     if (!issued)
         return Fail("the epoch's issuance time");
     if (*issued > context.now + most_seconds_ahead || is_outdated(epoch, context.now))
-        return Fail("the epoch is not recent");
+        return Fail(std::string(not_recent));
     if (!context.log.domain)
         return {};
     if (!epoch.previousChainHash || !epoch.certificate)

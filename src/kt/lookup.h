@@ -12,6 +12,10 @@ namespace velith::kt::lookup {
 inline constexpr char not_confirmed[] =
     "velith could not confirm this person's keys in the server's key transparency log, so nothing was done "
     "with them. Try again later; if it keeps happening, ask them to open velith once.";
+// The one reason that only this computer's user can end: the log's newest epoch lies in the future.
+inline constexpr char clock_behind[] =
+    "This computer's clock is behind the server's key transparency log, so nothing was done with this "
+    "person's keys. Set the clock, and try again.";
 
 struct LookupVerdict {
     enum class Kind : std::uint8_t {

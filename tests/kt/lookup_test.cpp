@@ -34,10 +34,11 @@ class KeyLookups : public PeopleCommandsTest {
                        : verdict.error();
     }
 
-    void expect_refusal(const Served& served, const std::string& reason) {
+    void expect_refusal(const Served& served, const std::string& reason,
+                        const std::string& text = not_confirmed) {
         const support::WrittenLog written;
         const auto before = rows("kt_");
-        EXPECT_EQ(check(served), not_confirmed) << reason;
+        EXPECT_EQ(check(served), text) << reason;
         EXPECT_EQ(written.count("[KT] refused the keys of bob: " + reason + "\n"), 1u) << reason;
         EXPECT_EQ(rows("kt_"), before) << reason;
     }
@@ -112,7 +113,8 @@ TEST_F(KeyLookups, TakeAnEpochFromADayAgoToFiveMinutesAhead) {
         if (is_recent)
             EXPECT_EQ(check(served(bob_)), "confirmed") << age;
         else
-            expect_refusal(served(bob_), "the epoch is not recent");
+            expect_refusal(served(bob_), "the epoch is not recent",
+                           age < 0 ? lookup::clock_behind : not_confirmed);
     }
     clock_.seconds = -1;
     EXPECT_EQ(check(served(bob_)), "The system clock is before 1970");
