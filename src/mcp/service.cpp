@@ -5,7 +5,6 @@
 #include "utils/id.h"
 #include "utils/json_members.h"
 
-#include <deque>
 #include <map>
 
 namespace velith::mcp {
@@ -16,7 +15,6 @@ constexpr char session_header[] = "Mcp-Session-Id";
 // The newest last.
 constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025-03-26", "2025-06-18",
                                                              "2025-11-25"};
-constexpr std::size_t most_sessions = 1000; // for each client, so that none can end another's
 // Calls of one client: each may wait for a minute, and the server holds 256 connections for all clients.
 constexpr std::size_t most_calls = 100;
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
@@ -47,7 +45,8 @@ bool has_too_many_values(std::string_view body) {
 }
 
 // Answers clients that begin with a handshake, and leaves requests that stand alone to answer_stateless. A
-// session holds nothing but its id and client.
+// session holds nothing, and each request shows its client's key. So any id serves: a client goes on with its
+// own after the person has locked velith or started it anew, which few clients would do with another.
 class Protocol {
   public:
     explicit Protocol(Service service) : service_(std::move(service)) {}
@@ -68,16 +67,11 @@ class Protocol {
             };
         }
         if (head.method == "GET" || head.method == "DELETE")
-            return [this, &head](std::string_view) { return follow_or_end_session(head); };
+            return [&head](std::string_view) { return follow_or_end_session(head); };
         return Fail(Response{405, {{"Allow", "GET, POST, DELETE"}}, "Method Not Allowed"});
     }
 
   private:
-    struct Session {
-        std::string id;
-        std::string client;
-    };
-
     // Null when the client has too many calls under way. The call ends when the result is dropped.
     std::shared_ptr<void> begin_call(const std::string& client) {
         const auto calls = calls_.lock();
@@ -98,20 +92,20 @@ class Protocol {
             return answer_stateless(service_, client.call, head, *message);
         if (const auto* batch = message->array();
             batch && !batch->empty() && batch->size() <= longest_batch) {
-            const auto session = session_of(head);
-            return session ? answer_batch(client, *batch) : session.error();
+            const auto checked = check_session(head);
+            return checked ? answer_batch(client, *batch) : checked.error();
         }
         const auto request = read_request(*message);
         if (!request)
             return error_response(400, request.error());
         if (*request && (*request)->method == "initialize")
-            return initialize(**request, client.id);
-        if (const auto session = session_of(head, *request ? (*request)->id : json::Value()); !session)
-            return session.error();
+            return initialize(**request);
+        if (const auto checked = check_session(head, *request ? (*request)->id : json::Value()); !checked)
+            return checked.error();
         return *request ? json_response(200, answer(client.call, **request)) : Response{202};
     }
 
-    Response initialize(const Request& request, const std::string& client) {
+    Response initialize(const Request& request) const {
         const auto asked = json::text_member(request.params, "protocolVersion").value_or("");
         auto response = json_response(
             200,
@@ -122,10 +116,7 @@ class Protocol {
                                       {"serverInfo", name_and_version(service_.info)},
                                       {"instructions", service_.info.instructions},
                                   }));
-        const auto sessions = sessions_.lock();
-        if (std::ranges::count(*sessions, client, &Session::client) == most_sessions)
-            sessions->erase(std::ranges::find(*sessions, client, &Session::client));
-        response.headers.emplace_back(session_header, sessions->emplace_back(id::generate(), client).id);
+        response.headers.emplace_back(session_header, id::generate());
         return response;
     }
 
@@ -171,37 +162,27 @@ class Protocol {
         return answers.empty() ? Response{202} : json_response(200, std::move(answers));
     }
 
-    Response follow_or_end_session(const Head& head) {
-        const auto session = session_of(head);
-        if (!session)
-            return session.error();
+    static Response follow_or_end_session(const Head& head) {
+        if (const auto checked = check_session(head); !checked)
+            return checked.error();
         if (head.method == "GET") // a stream without events, as the server announces nothing
-            return event_stream([this, id = *session] { return has_session(id); });
-        std::erase_if(*sessions_.lock(), [&](const Session& one) { return one.id == *session; });
+            return event_stream([] { return true; });
         return {204};
     }
 
-    Result<std::string, Response> session_of(const Head& head, const json::Value& request_id = {}) {
-        const auto refuse = [&](int status, std::string text) {
-            return Fail(error_response(status, {RpcError::invalid_request, std::move(text)}, request_id));
+    static Result<void, Response> check_session(const Head& head, const json::Value& request_id = {}) {
+        const auto refuse = [&](std::string text) {
+            return Fail(error_response(400, {RpcError::invalid_request, std::move(text)}, request_id));
         };
-        const auto id = head.header(session_header);
-        if (!id)
-            return refuse(400, "Mcp-Session-Id header is missing");
-        if (!has_session(*id))
-            return refuse(404, "This session has ended. Connect to " + service_.info.name + " again.");
+        if (!head.header(session_header))
+            return refuse("Mcp-Session-Id header is missing");
         if (const auto version = head.header(version_header); version && !has_handshake(*version))
-            return refuse(400, "Unsupported MCP-Protocol-Version");
-        return std::string(*id);
-    }
-
-    bool has_session(std::string_view id) {
-        return std::ranges::count(*sessions_.lock(), id, &Session::id) > 0;
+            return refuse("Unsupported MCP-Protocol-Version");
+        return {};
     }
 
     const Service service_;
-    Guarded<std::deque<Session>> sessions_{Rank::mcp_sessions};             // the oldest first
-    Guarded<std::map<std::string, std::size_t>> calls_{Rank::mcp_sessions}; // under way, by client
+    Guarded<std::map<std::string, std::size_t>> calls_{Rank::mcp_calls}; // under way, by client
 };
 
 } // namespace

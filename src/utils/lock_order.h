@@ -62,7 +62,7 @@ namespace velith {
     LOCK(drag_coordinator, short_lock)                                                                       \
     LOCK(sftp_client, short_lock)                                                                            \
     LOCK(ssh_connection, short_lock)                                                                         \
-    LOCK(mcp_sessions, short_lock)                                                                           \
+    LOCK(mcp_calls, short_lock)                                                                              \
     LOCK(mcp_connections, short_lock)                                                                        \
     LOCK(session_handles, short_lock)                                                                        \
     LOCK(web_sockets, short_lock)                                                                            \

@@ -105,8 +105,7 @@ TEST(Policy, DecidesByTheLevels) {
         {share(ask, Files::read, false, {"id"}), {Kind::command, "id"}, "ask"},
         {share(full, Files::none), {Kind::terminal_input, "ls\r"}, "allow"},
         {share(allowlist, Files::read, false, {"ls"}), {Kind::terminal_input, "ls"}, "ask"},
-        {share(allowlist, Files::none), {Kind::terminal_input, "\x03"}, "allow"},
-        {share(allowlist, Files::none), {Kind::terminal_input, "\x03\r"}, "ask"},
+        {share(allowlist, Files::none), {Kind::terminal_input, "\x03"}, "ask"},
         {share(ask, Files::none), {Kind::terminal_input, "\x03"}, "ask"},
         {share(ask, Files::none), {Kind::open_terminal}, "allow"},
         {share(full, Files::none, true), {Kind::read}, no_files},
@@ -180,7 +179,9 @@ TEST(VisibleForms, LetNothingHide) {
         {"\v\u0080\u0081", "⟨U+000B⟩⟨U+0080⟩⟨U+0081⟩"},
         {"ls" + std::string(64, ' ') + "-l", "ls" + std::string(64, ' ') + "-l"},
         {"ls" + std::string(6000, ' ') + ";id", "ls⟨6000 blanks⟩;id"},
-        {"⟨2 blanks⟩", "⟨U+27E8⟩2 blanks⟩"}, // no marker
+        {"⟨2 blanks⟩", "⟨U+27E8⟩2 blanks⟩"},                  // no marker
+        {"ls \uFB37#;id", "ls ⟨U+FB37⟩#;id"},                 // no character, and a font may draw a blank
+        {"say \uA78Ca;id\u02C8", "say ⟨U+A78C⟩a;id⟨U+02C8⟩"}, // no quotes
     };
     for (const auto& [text, expected] : in_both) {
         EXPECT_EQ(visible_text(text), expected);

@@ -151,15 +151,6 @@ TEST_F(Protocol, HoldsAHundredThreadsForAClientHoweverManyBatchesItSends) {
     EXPECT_EQ(most, 100);
 }
 
-TEST_F(Protocol, EndsNoSessionForAnotherClient) {
-    const auto session = new_session(), ping = request("ping");
-    const auto first = post("Authorization: b\r\n", request("initialize")).header("Mcp-Session-Id");
-    for (int i = 0; i < 1000; ++i)
-        post("Authorization: b\r\n", request("initialize"));
-    EXPECT_TRUE(post(session, ping).brief().starts_with("200 "));
-    EXPECT_TRUE(post("Mcp-Session-Id: " + first + "\r\n", ping).brief().starts_with("404 "));
-}
-
 TEST_F(Protocol, LeavesConnectionsToOtherClients) {
     const auto begin = [&](const std::string& client) {
         auto call = connect_to(served_.port);
@@ -182,14 +173,13 @@ TEST_F(Protocol, LeavesConnectionsToOtherClients) {
     EXPECT_EQ(begin("a").first, "100 ");
 }
 
-TEST_F(Protocol, KeepsSessionsUntilTheyEnd) {
+TEST_F(Protocol, GoesOnWithTheSessionsOfAnEarlierStart) {
     const auto ping = request("ping");
-    const auto ended = "404 " + error(-32600, "This session has ended. Connect to s again.");
-    const auto oldest = new_session(), session = new_session();
+    const std::string session = "Mcp-Session-Id: of-an-earlier-start\r\n";
     EXPECT_EQ(post("", ping).brief(), "400 " + error(-32600, "Mcp-Session-Id header is missing"));
-    EXPECT_EQ(post("Mcp-Session-Id: x\r\n", ping).brief(), ended);
     EXPECT_EQ(post(session + "MCP-Protocol-Version: 2023-01-01\r\n", ping).brief(),
               "400 " + error(-32600, "Unsupported MCP-Protocol-Version"));
+    EXPECT_EQ(post(session + "MCP-Protocol-Version: 2025-03-26\r\n", ping).brief(), "200 " + result("{}"));
 
     const auto stream = connect_to(served_.port);
     send_all(stream, http_request("GET /", session));
@@ -197,16 +187,7 @@ TEST_F(Protocol, KeepsSessionsUntilTheyEnd) {
     EXPECT_EQ(opened.header("Content-Type") + " " + opened.header("Cache-Control"),
               "text/event-stream no-cache");
     EXPECT_EQ(receive_until(stream, "\n\n"), ":\n\n");
-
-    const auto line = connect_to(served_.port);
-    for (int i = 0; i < 999; ++i) {
-        send_all(line, http_request("POST /", "", request("initialize")));
-        receive_response(line);
-    }
-    EXPECT_EQ(post(oldest, ping).brief(), ended);
-    EXPECT_EQ(post(session + "MCP-Protocol-Version: 2025-03-26\r\n", ping).brief(), "200 " + result("{}"));
     EXPECT_EQ(round_trip(served_.port, http_request("DELETE /", session)).brief(), "204 ");
-    EXPECT_EQ(post(session, ping).brief(), ended);
 }
 
 TEST_F(Protocol, AnswersWithoutAHandshake) {

@@ -12,10 +12,10 @@ namespace {
 using Done = Result<void, std::string>;
 using State = Result<AgentsSnapshot, Refusal>;
 
-// Stores or removes a host's share. Agents' connections to the host are closed, so that they connect anew
-// under the new share.
+// Stores or removes a host's share.
 Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string& host_id,
                  const std::optional<HostShare>& share) {
+    const auto before = TRY(runtime.shares(who)).resolved(host_id);
     TRY(runtime.update_access(who, [&](AgentAccess& access) -> Done {
         if (share)
             access.hosts.value.insert_or_assign(host_id, *share);
@@ -23,8 +23,9 @@ Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string&
             access.hosts.value.erase(host_id);
         return {};
     }));
-    runtime.drop_host(host_id);
-    if (!TRY(runtime.shares(who)).resolved(host_id))
+    const auto after = TRY(runtime.shares(who)).resolved(host_id);
+    runtime.follow_share(host_id, before ? &before->share : nullptr, after ? &after->share : nullptr);
+    if (!after)
         runtime.release_host(host_id);
     runtime.withdraw_idle_questions();
     return {};

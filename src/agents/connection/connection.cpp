@@ -134,8 +134,8 @@ Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::
         case exit_status: result.exit_code = event->status; break;
         case exit_signal: result.exit_signal = signal_name(event->signal); break;
         case end_of_file: break;
-        case closed:
-        case lost: has_ended = true; break;
+        case lost: result.was_lost = true; [[fallthrough]];
+        case closed: has_ended = true; break;
         }
     }
     result.out = out.finish();

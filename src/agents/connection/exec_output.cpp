@@ -42,6 +42,10 @@ std::string ExecOutput::render(std::chrono::seconds timeout) const {
         text += fmt::format(
             "timed_out: stopped waiting after {} seconds; velith asked the server to end the command\n",
             timeout.count());
+    if (was_lost)
+        text +=
+            "connection_lost: the connection ended while this ran; output may be missing, and the command "
+            "may not have finished\n";
     return text + section("stdout", out) + section("stderr", err);
 }
 

@@ -34,6 +34,7 @@ struct ExecOutput {
     std::optional<std::uint32_t> exit_code;
     std::optional<std::string> exit_signal;
     bool timed_out = false;
+    bool was_lost = false; // with its connection
 
     // The text that the agent gets.
     std::string render(std::chrono::seconds timeout) const;

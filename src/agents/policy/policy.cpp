@@ -1,5 +1,6 @@
 #include "agents/policy/policy.h"
 
+#include "utils/character_kinds.h"
 #include "utils/text.h"
 
 #include <algorithm>
@@ -107,8 +108,8 @@ Decision decide_on_files(const HostShare& share, bool writes, bool as_root) {
 bool is_invisible(char32_t character) {
     for (const auto& [first, last] : invisible_ranges)
         if (character <= last)
-            return character >= first;
-    return false;
+            return character >= first || !text::is_assigned(character);
+    return !text::is_assigned(character);
 }
 
 bool has_shell_syntax(std::string_view text) {
@@ -149,6 +150,13 @@ HostShare capped(HostShare share, const std::optional<Limits>& limits) {
     return share;
 }
 
+bool takes_away(const HostShare& then, const HostShare& now) {
+    const auto stays = [&](const std::string& rule) { return std::ranges::count(now.rules.value, rule) > 0; };
+    return now.commands < then.commands || now.files < then.files ||
+           (then.levels().allows_root() && !now.levels().allows_root()) ||
+           (now.commands != CommandLevel::full && !std::ranges::all_of(then.rules.value, stays));
+}
+
 Decision decide(const HostShare& share, const AgentAction& action) {
     using enum AgentAction::Kind;
     if (action.kind == read || action.kind == write)
@@ -159,7 +167,7 @@ Decision decide(const HostShare& share, const AgentAction& action) {
         return Ask();
     if (action.kind == command)
         return decide_by_rules(share, action.text);
-    return action.text == "\x03" ? Decision(Allow()) : Ask(); // Ctrl-C alone starts nothing
+    return Ask(); // also Ctrl-C: it starts nothing, but can end the prompt at which the user types a password
 }
 
 } // namespace velith::agents

@@ -17,6 +17,9 @@ Result<std::string, std::string> normalize_rule(std::string_view rule);
 
 HostShare capped(HostShare share, const std::optional<Limits>& limits);
 
+// Whether `now` has lower levels or lacks a rule.
+bool takes_away(const HostShare& then, const HostShare& now);
+
 struct AgentAction {
     enum class Kind : std::uint8_t { command, terminal_input, read, write, open_terminal };
 

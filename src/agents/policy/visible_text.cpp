@@ -1,7 +1,7 @@
 #include "agents/policy/visible_text.h"
 
 #include "agents/policy/policy.h"
-#include "utils/combining_marks.h"
+#include "utils/character_kinds.h"
 #include "utils/text.h"
 
 #include <algorithm>
@@ -16,6 +16,9 @@ constexpr std::size_t long_run = 4;
 // Blanks beyond this width, about one line of the question, are counted instead of shown: they would push the
 // rest of a command out of sight.
 constexpr std::size_t most_blank_columns = 64;
+
+// Letters that the terminal's font draws like an apostrophe. What seems to be in quotes would be run.
+constexpr std::u32string_view like_quotes = U"\u02C8\uA78C";
 
 std::string marker(char32_t character) {
     return fmt::format("⟨U+{:04X}⟩", static_cast<std::uint32_t>(character));
@@ -44,14 +47,14 @@ bool makes_caret_form(std::string_view rest) {
     return (next >= '@' && next <= '_') || (next < 0x20 && next != '\t' && next != '\r');
 }
 
-// Spells out characters that the agent has written to look like a marker or a key: "rm -rf ~ ^U" would look
-// as if Ctrl-U deleted the command again.
+// Spells out characters that the agent has written to look like a marker, a key or a quote: "rm -rf ~ ^U"
+// would look as if Ctrl-U deleted the command again.
 std::string without_imitations(std::string_view text, std::u32string_view symbols) {
     std::string out;
     while (!text.empty()) {
         const auto character = text::take(text);
         const bool is_caret = character == '^' && symbols.contains('^') && makes_caret_form(text);
-        if (is_caret || (character != '^' && symbols.contains(character)))
+        if (is_caret || (character != '^' && symbols.contains(character)) || like_quotes.contains(character))
             out += marker(character);
         else
             text::append(out, character);

@@ -16,6 +16,8 @@ class Bridge {
     template <class Value, class Question>
     Result<Value, std::string> ask(shell::App app, std::string_view event, Question question,
                                    std::chrono::milliseconds timeout, const std::stop_token& stop) {
+        if (!app.labels().empty() && !app.window("main")) // only detached windows are open
+            return Fail("velith's main window is closed. Ask the user to open it; then try again.");
         question.requestId = id::generate();
         const auto answer =
             TRY(exchange(question.requestId, [&] { return app.emit(event, question); }, timeout, stop));

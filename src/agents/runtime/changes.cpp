@@ -1,4 +1,5 @@
 // How the account's settings for agents change, and what each change takes from the agents at once.
+#include "agents/policy/policy.h"
 #include "agents/runtime/runtime.h"
 #include "hosts/manager.h"
 #include "key_manager/stale_owner.h"
@@ -115,8 +116,10 @@ Result<std::vector<std::string>, std::string> AgentsRuntime::newly_waiting(const
 
 void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
     for (const auto& id : changed_hosts(before, after)) {
-        drop_host(id);
-        if (!after.contains(id) || before.at(id).team() != after.at(id).team())
+        const auto now = after.find(id);
+        const bool has_left = now == after.end() || before.at(id).team() != now->second.team();
+        follow_share(id, &before.at(id), has_left ? nullptr : &now->second);
+        if (has_left)
             release_host(id);
     }
     withdraw_idle_questions();
@@ -144,7 +147,10 @@ void AgentsRuntime::withdraw_idle_questions() {
     emit_resolved(approvals.withdraw([&](const auto& asked) { return idle.contains(asked.id); }));
 }
 
-void AgentsRuntime::drop_host(const std::string& host_id) {
+void AgentsRuntime::follow_share(const std::string& host_id, const HostShare* before,
+                                 const HostShare* after) {
+    if (before && after && !takes_away(*before, *after))
+        return connections.retire(host_id);
     connections.close_host(host_id);
     emit_resolved(approvals.withdraw([&](const ApprovalRequest& asked) {
         return asked.kind == ApprovalKind::sudo_password && asked.hostId == host_id;

@@ -111,8 +111,9 @@ class AgentsRuntime {
     // For a host that agents can't use any more: its terminals go to the user, and what was typed for agents
     // there is forgotten.
     void release_host(const std::string& host_id);
-    // Closes a host's connections and withdraws the questions for its sudo's password.
-    void drop_host(const std::string& host_id);
+    // After a change of a host's share, agents connect there anew. What they are doing ends only if the
+    // change takes something away, and with it the questions for its sudo's password.
+    void follow_share(const std::string& host_id, const HostShare* before, const HostShare* after);
     // Forgets the earlier account. Called at every change of account, under the key manager's lock.
     void reset_for_owner(std::uint64_t epoch);
     // Runs once a minute. Ends questions that are overdue or have become pointless, closes idle connections

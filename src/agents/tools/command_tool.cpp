@@ -26,8 +26,12 @@ Result<Call, std::string> run_command(AgentsRuntime& runtime, const AgentIdentit
             const auto output = TRY(connection->exec(permit, mandate.action.text, timeout, mandate.stop));
             if (mandate.stop.stop_requested())
                 return Fail("The agent lost its access while this ran. velith asked the server to end it.");
-            return ActionReport{output.render(timeout), output.exit_code,
-                                output.timed_out ? std::optional("Timed out") : std::nullopt};
+            ActionReport report{output.render(timeout), output.exit_code};
+            if (output.timed_out)
+                report.message = "Timed out";
+            if (output.was_lost)
+                report.message = "Connection lost";
+            return report;
         },
     };
 }

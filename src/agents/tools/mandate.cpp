@@ -8,9 +8,9 @@ bool is_lowered(const HostShare& then, const HostShare& now, const AgentAction& 
     const auto is_free = [&](const HostShare& share) {
         return std::holds_alternative<Allow>(decide(share, action));
     };
-    return now.commands < then.commands || now.files < then.files ||
-           (then.levels().allows_root() && !now.levels().allows_root()) ||
-           (is_free(then) && !is_free(now)); // the rule that allowed it has gone
+    // Of the rules only the one that allowed it counts.
+    return takes_away({then.commands, then.files, {}, then.filesAsRoot}, now) ||
+           (is_free(then) && !is_free(now));
 }
 
 Result<PreparedHost, std::string> prepare(const Mandate& mandate) {

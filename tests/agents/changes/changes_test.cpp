@@ -201,6 +201,7 @@ TEST_F(Changes, EndWhatRestedOnTheOldRights) {
         Change change;
         std::string left; // of a question, a question for sudo's password, the connection and the terminal
         bool is_by_folder = false;
+        bool calls_go_on = false; // on the old connection
     };
 
     const auto other = listen_on_loopback();
@@ -210,11 +211,11 @@ TEST_F(Changes, EndWhatRestedOnTheOldRights) {
         {[&] { take_port(), switch_off(); }, ""},
         {[&] { sign_in("u2"); }, ""},
         {revoke, "connection "},
-        {[&] { share_web("full"); }, "question terminal "},
+        {[&] { share_web("full"); }, "question password terminal ", false, true},
         {unshare, ""},
         {block, ""},
         {block, "", true},
-        {unshare, "question terminal ", true},
+        {unshare, "question password terminal ", true, true}, // the folder shares it as before
         {[&] { grant_folder("read"); }, "question terminal ", true},
         {[&] { grant_folder("readWrite", {}); }, "question password connection terminal ", true},
         {[&] { put_web_into(nullptr); }, "", true},
@@ -249,7 +250,7 @@ TEST_F(Changes, EndWhatRestedOnTheOldRights) {
         if (runtime_.connections.reusable("web", agent_.owner_epoch))
             left += "connection ";
         else
-            EXPECT_TRUE(comes_true([&] { return !connection->ssh().is_running(); }));
+            EXPECT_TRUE(comes_true([&] { return connection->ssh().is_running() == row.calls_go_on; }));
         if (!state().terminals.empty())
             left += "terminal ";
         EXPECT_EQ(left, row.left);
@@ -271,6 +272,17 @@ TEST_F(Changes, EndCommandsOnTheServerToo) {
         running.get();
         EXPECT_TRUE(comes_true([&] { return server_.processes("sleep") == 0; }));
     }
+}
+
+TEST_F(Changes, ThatGiveMoreLetACommandGoOn) {
+    start_over(server_.port());
+    share_web("allowlist");
+    auto running = start("touch begun; while test -e begun; do sleep 0.01; done; echo whole");
+    answer(question(), "once");
+    EXPECT_TRUE(comes_true([&] { return exists("begun"); }));
+    share_web("full");
+    at_home("rm begun");
+    EXPECT_EQ(running.get(), "exit_code: 0\nstdout:\nwhole\nstderr: (empty)\n");
 }
 
 TEST_F(Changes, OfATeamReachWhatGoesThroughItsJumpHosts) {

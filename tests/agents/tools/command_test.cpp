@@ -14,11 +14,15 @@ TEST_F(Commands, TellHowTheyEnded) {
     EXPECT_EQ(*activity().back().exitCode, 3);
     EXPECT_EQ(run("kill $$"), "exit_signal: TERM\nstdout: (empty)\nstderr: (empty)\n");
     EXPECT_TRUE(run("kill -USR2 $$").starts_with("exit_signal: Custom(\"USR2\")\n"));
+    EXPECT_EQ(run("echo begun; kill -KILL $PPID; sleep 9"), // its sshd, and so the connection
+              "exit_code: unknown\nconnection_lost: the connection ended while this ran; output may be "
+              "missing, and the command may not have finished\nstdout:\nbegun\nstderr: (empty)\n");
+    EXPECT_EQ(last_entry(), "command allowed: Connection lost");
     const std::string half(32'768, 'x');
     EXPECT_TRUE(run("head -c 100000 /dev/zero | tr '\\0' x") ==
                 "exit_code: 0\nstdout:\n" + half + "\n…\n" + half +
                     "\n(34464 bytes of stdout were left out in the middle)\nstderr: (empty)\n");
-    EXPECT_EQ(take_all(prepare_host_event), 1u);
+    EXPECT_EQ(take_all(prepare_host_event), 2u);
 }
 
 TEST_F(Commands, AreEndedWhenTheirTimeIsOver) {

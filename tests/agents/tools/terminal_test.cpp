@@ -117,6 +117,7 @@ TEST_F(AgentTerminals, TakeNoKeysThatWereMeantForAProgramAfterTheAgentHasEndedIt
     EXPECT_EQ(typing.get(), sent);
     typing = send("touch ran\n");
     const auto asked = question();
+    share("web", "full");
     EXPECT_EQ(use(agent_, "terminal_send", {{"terminal_id", id_}, {"key", "ctrl_c"}}), sent);
     answer(asked, "once");
     EXPECT_EQ(typing.get(), "!Other keys were typed into this terminal while the user was asked. Try again.");

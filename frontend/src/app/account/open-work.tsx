@@ -78,7 +78,7 @@ async function questionFor({ warning = '', ...closing }: Closing) {
       others: parkedUnsavedCount(),
     },
     describeSaves(allCopies(), { isLocking: true, beside: await savedBeside(allCopies()) }),
-    describeWork(),
+    await describeWork(),
     warning,
   )
   return questionAbout(closing, { tabs: getTabs(), forwards: forwardCount(), losses })

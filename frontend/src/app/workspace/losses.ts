@@ -89,22 +89,12 @@ export function lossesOf(panes: readonly Tab[]): string {
   )
 }
 
-/** The connections of other programs through the port forwards that end with these terminals. */
-export async function describeForwards(panes: readonly Tab[]): Promise<string> {
-  const { running } = useTunnels.getState()
-  if (!running.some(({ forwards }) => forwards.some(({ sticksToSession }) => sticksToSession))) return ''
-  const sessionIds = panes.filter(isRunning).flatMap(({ sshSessionId }) => sshSessionId ?? [])
-  const used = await callCommand('tunnel_used_until', { sessionIds })
-  return used
-    .map(
-      ({ connections, localPort }) =>
-        `${counted(connections, 'connection')} through localhost:${localPort} will end.`,
-    )
-    .join(' ')
+export async function describeWork(): Promise<string> {
+  const { activeAgentActions } = await callCommand('update_get_runtime_activity_snapshot')
+  const agents = activeAgentActions && `${counted(activeAgentActions, 'action')} of AI agents will end.`
+  const own = isWorking() && 'An import or a backup is not finished yet and may be lost.'
+  return [own, agents].filter(Boolean).join(' ')
 }
-
-export const describeWork = () =>
-  isWorking() ? 'An import or a backup is not finished yet and may be lost.' : ''
 
 /**
  * Names the files that were saved in other programs and aren't on the server, whose copies stay on this computer until

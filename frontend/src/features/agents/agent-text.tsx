@@ -5,7 +5,7 @@ import { classes } from '@/ui/classes'
 const hidden =
   /⟨(?:U\+[0-9A-F]+(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines|blanks)|earlier keys left out)⟩/
 const markers = {
-  text: new RegExp(`(${hidden.source})`),
+  text: new RegExp(`(${hidden.source}|⏎(?=\\n))`),
   keys: new RegExp(`(${hidden.source}|[⏎⇥⌫]|\\^[@-_])`),
 }
 
@@ -66,6 +66,8 @@ export function AgentText({
     return () => observer.disconnect()
   }, [text, textBelow, isLive])
   const lines = text.split('\n').length
+  // A line that is only wrapped must not look like two: the second could be a command of its own.
+  const shown = isKeys || isLive ? text : text.replaceAll('\n', '⏎\n')
   const isShort = lines === 1 && text.length < 60
   return (
     <div className={classes('flex flex-col gap-1', isShort || isLive ? 'shrink-0' : 'min-h-14', className)}>
@@ -90,7 +92,7 @@ export function AgentText({
           isLive && 'relative h-28',
         )}
       >
-        <Marked text={text} marker={marker} />
+        <Marked text={shown} marker={marker} />
         {isLive && (
           <>
             <span ref={end} />
