@@ -146,11 +146,9 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   await once(client, 'data')
   isPatient = false
   press('ctrl+shift+w')
-  await window.sees(`1 connection through localhost:${ports.sticky} will end.`)
-  const ended = once(client, 'close')
-  await window.click('button', 'Close anyway')
-  await ended
   await stripIs(window)
+  assert.equal(await button(), 'Port forwarding, 1 port') // whoever is connected isn't cut off
+  client.destroy()
   await isShut(ports.sticky)
 })
 

@@ -304,7 +304,6 @@ export interface Commands {
   tunnel_start: { args: { input: TunnelStartInput }; answer: StartOutcome }
   tunnel_stop: { args: { hostEntryId: string; forwardId: string }; answer: null }
   tunnel_stop_host: { args: { hostEntryId: string }; answer: null }
-  tunnel_used_until: { args: { sessionIds: string[] }; answer: UsedForward[] }
   update_detached_window_position: { args: { windowId: string; x: number; y: number; tabOffsetX: number; tabOffsetY: number }; answer: null }
   update_download_artifact: { args: { payload: DownloadUpdatePayload }; answer: DownloadedArtifact }
   update_get_runtime_activity_snapshot: { args: {}; answer: UpdateRuntimeActivitySnapshot }
@@ -2806,11 +2805,6 @@ export interface UpdateRuntimeActivitySnapshot {
   activeSftpWatchers: number
   activeTunnels: number
   activeAgentActions?: number
-}
-
-export interface UsedForward {
-  localPort: number
-  connections: number
 }
 
 export interface UserEncryptionData {

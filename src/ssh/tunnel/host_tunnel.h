@@ -26,7 +26,8 @@ using Reopener = std::function<Result<OpenedHost, jump::ConnectFailure>(const De
 // Dropping it closes its port and all connections through it, and returns when the port is free.
 struct RunningForward {
     ForwardSpec spec;
-    // The forward ends with the last of these terminals. Nothing: it runs until somebody stops it.
+    // The forward ends with the last of these terminals, once nobody is connected through it any more.
+    // Nothing: it runs until somebody stops it.
     std::optional<std::set<std::string>> sessions;
     std::set<std::uint64_t> requests; // that asked for it and don't know yet whether the host can be reached
     std::optional<std::string> error;

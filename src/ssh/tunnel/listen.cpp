@@ -128,6 +128,16 @@ void pass_on(TunnelManager& tunnels, HostTunnel& host, const ForwardSpec& forwar
         tunnels.announce();
 }
 
+// What a connection keeps as long as it lasts. The forward may have waited for it to end.
+std::shared_ptr<const void> new_use(TunnelManager& tunnels, const std::weak_ptr<const void>& of_forward) {
+    auto use = of_forward.lock();
+    const auto* address = use.get();
+    return {address, [&tunnels, use = std::move(use)](const void*) mutable {
+                use.reset();
+                tasks::spawn([&tunnels] { tunnels.end_abandoned(); });
+            }};
+}
+
 } // namespace
 
 Result<std::vector<Descriptor>, std::string> bind_loopback(std::uint16_t port) {
@@ -172,8 +182,9 @@ void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel
             Descriptor client(::accept4(listener.get(), reinterpret_cast<sockaddr*>(&origin.value),
                                         &origin.size, SOCK_NONBLOCK | SOCK_CLOEXEC));
             if (client) {
-                tasks::spawn([&tunnels, host, forward, client = std::move(client), origin, use = use.lock(),
-                              stop, counted = std::make_unique<RelayCount>()] mutable {
+                tasks::spawn([&tunnels, host, forward, client = std::move(client), origin,
+                              use = new_use(tunnels, use), stop,
+                              counted = std::make_unique<RelayCount>()] mutable {
                     pass_on(tunnels, *host, forward, std::move(client), origin, std::move(use), stop);
                 });
             } else if (errno != EAGAIN && errno != EINTR) {

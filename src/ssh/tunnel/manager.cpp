@@ -30,16 +30,6 @@ std::size_t TunnelManager::forward_count() {
     return count;
 }
 
-std::vector<UsedForward> TunnelManager::used_until(const std::set<std::string>& session_ids) {
-    std::vector<UsedForward> used;
-    for (const auto& host : hosts())
-        for (const auto& forward : host->inner.lock()->running)
-            if (const auto connections = forward.use.use_count() - 1;
-                connections > 0 && forward.sessions && std::ranges::includes(session_ids, *forward.sessions))
-                used.push_back({forward.spec.localPort, connections});
-    return used;
-}
-
 RunningForwards TunnelManager::remove(const Host& host) {
     std::erase(registry_.lock()->hosts, host);
     return host->shut_down();
@@ -69,21 +59,31 @@ void TunnelManager::stop_host(const std::string& host_id) {
 }
 
 void TunnelManager::session_ended(const std::string& session_id) {
+    bool has_changed = false;
+    for (const auto& host : hosts())
+        for (auto& forward : host->inner.lock()->running)
+            has_changed |= forward.sessions && forward.sessions->erase(session_id) > 0;
+    if (!has_changed)
+        return;
+    end_abandoned();
+    announce();
+}
+
+void TunnelManager::end_abandoned() {
     const auto turn = changing_.lock(tasks::program_end());
     if (!turn)
         return;
     bool has_changed = false;
     for (const auto& host : hosts()) {
-        const auto stopped = host->take([&](RunningForward& forward) {
-            const bool stuck = forward.sessions && forward.sessions->erase(session_id) > 0;
-            has_changed |= stuck;
-            return stuck && forward.sessions->empty();
+        const auto stopped = host->take([](const RunningForward& forward) {
+            return forward.sessions && forward.sessions->empty() && forward.use.use_count() == 1;
         });
         if (stopped.empty())
             continue;
         log::info("[Tunnel] {} forward(s) of host {} stopped with their last terminal session",
                   stopped.size(), host->id);
         remove_if_empty(host);
+        has_changed = true;
     }
     if (has_changed)
         announce();

@@ -46,8 +46,6 @@ class TunnelManager {
 
     std::vector<HostTunnels> snapshot();
     std::size_t forward_count();
-    // Those that would end with the last of these terminals.
-    std::vector<UsedForward> used_until(const std::set<std::string>& session_ids);
 
     // Fails as a whole when the host can't be reached; forwards that can't listen are told in the outcome.
     Result<StartOutcome, std::string> start(const StartRequest& request);
@@ -56,6 +54,9 @@ class TunnelManager {
     void stop_forward(const std::string& host_id, const std::string& forward_id);
     void stop_host(const std::string& host_id);
     void session_ended(const std::string& session_id);
+    // Stops the forwards whose terminals have all ended, except those that somebody is still connected
+    // through.
+    void end_abandoned();
     void reset_for_owner(std::uint64_t epoch);
 
   private:

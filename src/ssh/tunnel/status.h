@@ -40,13 +40,6 @@ struct HostTunnels {
 };
 BOOST_DESCRIBE_STRUCT(HostTunnels, (), (hostId, hostName, state, error, forwards))
 
-// A forward that ends with terminals, and the connections that it would cut off.
-struct UsedForward {
-    std::uint16_t localPort = 0;
-    std::int64_t connections = 0;
-};
-BOOST_DESCRIBE_STRUCT(UsedForward, (), (localPort, connections))
-
 struct ForwardFailure {
     std::string id;
     std::uint16_t localPort = 0;

@@ -281,20 +281,17 @@ TEST_F(Tunnels, EndWithTheirTerminals) {
     start("h1", forward("f1", port), R"(,"sessionId":"h1")");
     start("h1", forward("f1", port), R"(,"sessionId":"s2")");
     start("h1", forward("f2", lasting));
-    {
-        const std::array clients{connect_to(port), connect_to(port), connect_to(lasting)};
-        const auto used = [&](const char* terminals) {
-            return call("tunnel_used_until", fmt::format(R"({{"sessionIds":[{}]}})", terminals));
-        };
-        const auto both = fmt::format(R"([{{"localPort":{},"connections":2}}])", port);
-        EXPECT_TRUE(comes_true([&] { return used(R"("h1","other","s2")") == both; }));
-        EXPECT_EQ(used(R"("h1")"), "[]");
-    }
-    EXPECT_TRUE(comes_true([&] { return tunnels_.used_until({"h1", "s2"}).empty(); }));
     EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"h1"})"), "null");
     EXPECT_EQ(echo_through(port), "hello");
-    EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"s2"})"), "null");
-    EXPECT_EQ(echo_through(port), "refused");
+    {
+        const auto client = connect_to(port);
+        EXPECT_TRUE(comes_true([] { return RelayCount::now() > 0; }));
+        EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"s2"})"), "null");
+        (void)send(client.get(), "late", 4, MSG_NOSIGNAL);
+        shutdown(client.get(), SHUT_WR);
+        EXPECT_EQ(receive_all(client.get()), "late"); // whoever is connected isn't cut off
+    }
+    EXPECT_TRUE(comes_true([&] { return echo_through(port) == "refused"; }));
     EXPECT_EQ(echo_through(lasting), "hello");
     EXPECT_TRUE(start("h1", forward("f1", port), R"(,"sessionId":"s2")").contains(R"("opened":false)"));
     EXPECT_EQ(echo_through(port), "refused");

@@ -7,7 +7,7 @@ import { saveAll, savesUnderWayIn, unsavedIds } from '@/features/editor/store'
 import { useSessionStore } from '@/features/session/store'
 import type { Tab } from '@/features/session/types'
 
-import { describeForwards, describePrograms, lossesOf } from './losses'
+import { describePrograms, lossesOf } from './losses'
 
 interface Question {
   title: ReactNode
@@ -51,7 +51,7 @@ const isStillOpen = (panes: readonly Tab[]) =>
   panes.every(({ id }) => useSessionStore.getState().getTab(id) !== undefined)
 
 async function askNow(what: string, panes: readonly Tab[], close: () => void) {
-  const losses = [describePrograms(panes), lossesOf(panes), await describeForwards(panes)]
+  const losses = [describePrograms(panes), lossesOf(panes)]
   const description = losses.filter(Boolean).join(' ')
   if (!description) return close()
   const title = (

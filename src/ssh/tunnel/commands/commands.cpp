@@ -66,11 +66,6 @@ Result<std::vector<HostTunnels>, std::string> tunnel_list(TunnelManager& tunnels
     return tunnels.snapshot();
 }
 
-Result<std::vector<UsedForward>, std::string> tunnel_used_until(TunnelManager& tunnels,
-                                                                const std::set<std::string>& session_ids) {
-    return tunnels.used_until(session_ids);
-}
-
 Result<void, std::string> tunnel_stop(TunnelManager& tunnels, const std::string& host_id,
                                       const std::string& forward_id) {
     tunnels.stop_forward(host_id, forward_id);
@@ -93,7 +88,6 @@ void register_commands(shell::Commands& commands) {
     commands.add("tunnel_list", tunnel_list);
     commands.add("tunnel_stop", tunnel_stop);
     commands.add("tunnel_stop_host", tunnel_stop_host);
-    commands.add("tunnel_used_until", tunnel_used_until);
     commands.add("tunnel_confirm_close", tunnel_confirm_close);
     commands.declare_event<std::vector<HostTunnels>>("tunnels-changed");
 }
