@@ -5,6 +5,7 @@ import {
   existsSync,
   lstatSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -120,6 +121,36 @@ test('a file that has changed on the server is overwritten only when one says so
   await window.click('button', 'Overwrite')
   await stripIs(window, 'lab', 'hosts*')
   assert.equal(onServer('hosts'), 'mine theirs\n')
+})
+
+test('a file that a link has replaced is saved where the link leads', async () => {
+  const replaceByLink = async (name, target) => {
+    fill(there.folder, { [name]: 'old', [target]: 'moved' })
+    press('alt+1')
+    await there.hasKeys()
+    press('F5')
+    await edit(there, name)
+    rmSync(`${there.folder}/${name}`)
+    symlinkSync(target, `${there.folder}/${name}`)
+    write('my ')
+    press('ctrl+s')
+    await window.sees('Changed on the server since you opened it')
+  }
+  await replaceByLink('first.conf', 'v2/first.conf')
+  await window.click('button', 'Load again')
+  await hasText('moved')
+  await inEditor()
+  press('ctrl+Home')
+  write('my ')
+  press('ctrl+s')
+  await becomes(() => onServer('v2/first.conf'), 'my moved')
+  await closeTab('lab', 'hosts*')
+
+  await replaceByLink('next.conf', 'v2/next.conf')
+  await window.click('button', 'Overwrite')
+  await becomes(() => onServer('v2/next.conf'), 'my old')
+  assert.ok(lstatSync(`${there.folder}/next.conf`).isSymbolicLink())
+  await closeTab('lab', 'hosts*')
 })
 
 test('a file that was only touched on the server is saved without a question', async () => {

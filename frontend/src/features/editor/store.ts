@@ -156,6 +156,19 @@ function fail(id: string, { sessionId }: Place, of: 'loading' | 'saving', failur
   if (sessionId) noteFailure(sessionId, text)
 }
 
+/** Where a file lies now: it can have been replaced by a link since it was opened, as deployments do. */
+const pathOf = async ({ sessionId, path }: Place) =>
+  sessionId ? callCommand('sftp_resolve_link', { sessionId, path }).catch(() => path) : path
+
+/** The editor's text is now that of the file at this path. */
+function settle(id: string, part: Pick<EditorFile, 'path' | 'buffer' | 'stamp'>) {
+  change(id, { ...part, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
+  const { path: remotePath } = part
+  const before = sessions().getTab(id)?.metadata.remotePath
+  if (before && before !== remotePath)
+    sessions().updateTab(id, { metadata: { remotePath } }).catch(reportFailure('Could not update the tab'))
+}
+
 const isRoot = (id: string) => sessions().getTab(id)?.metadata.privilegeMode === 'elevated'
 
 /** Reads the file, in place of the text that the editor holds. */
@@ -166,7 +179,11 @@ export async function load(id: string) {
   const before = file.buffer?.view.state.doc
   const isStillOpen = () => getFile(id)?.path === file.path && getFile(id)?.busy === 'loading'
   try {
-    const [content, { TextBuffer }] = await Promise.all([readText(file), import('./text-buffer')])
+    const [content, path, { TextBuffer }] = await Promise.all([
+      readText(file),
+      pathOf(file),
+      import('./text-buffer'),
+    ])
     const stamp = await stampOf(content)
     if (!isStillOpen()) return
     // Somebody has typed while the file was being read. Their text stays, and the editor offers to load the file again.
@@ -174,7 +191,7 @@ export async function load(id: string) {
 
     file.buffer?.load(content)
     const buffer = file.buffer ?? new TextBuffer(file.path, content, isDirty => setDirty(id, isDirty))
-    change(id, { buffer, stamp, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
+    settle(id, { path, buffer, stamp })
   } catch (failure) {
     if (isStillOpen()) fail(id, file, 'loading', failure)
   }
@@ -188,15 +205,17 @@ export async function save(id: string, { overwrite = false } = {}) {
   const file = getFile(id)
   if (file?.busy === 'saving') savesToCome.add(id)
   if (!file?.buffer || file.busy || !(file.isDirty || overwrite)) return
-  const { buffer, sessionId, path } = file
+  const { buffer, sessionId } = file
+  let { path } = file
   const version = buffer.version()
   const user = openUserId()
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
-    const stamp = await writeText(file, version.content, overwrite ? null : file.stamp)
+    if (overwrite) path = await pathOf(file)
+    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : file.stamp)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
-      change(id, { stamp, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
+      settle(id, { path, buffer, stamp })
     }
     if (sessionId) announceSave({ sessionId, remotePath: path, originTabId: id })
     else readAgain({ folder: parentOf(path), local: true })
