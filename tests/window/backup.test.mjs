@@ -364,6 +364,16 @@ test('deleted hosts come back alone, with the identity that is still there', asy
   assert.deepEqual(await counts(), [4, 2, 2, 2, 2])
 })
 
+test('a deleted jump host comes back as the one that others still go through', async () => {
+  const deleted = await window.query('DELETE FROM cache_encrypted_host WHERE "favorite" = 0 RETURNING "id"')
+  await importFile(`${home}/Downloads/${newest()}`)
+  await window.click('button', 'Import 2 entries')
+  await dialogsAre(1)
+  const ids = (await rows('cache_encrypted_host')).map(({ id }) => id)
+  // The other one was a copy that no host goes through.
+  assert.equal(deleted.filter(({ id }) => ids.includes(id)).length, 1)
+})
+
 test('a lock during an import asks first, and what is stored by then is told as imported', async () => {
   const hostCount = async () => (await rows('cache_encrypted_host')).length
   const before = await hostCount()

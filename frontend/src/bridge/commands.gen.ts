@@ -756,6 +756,7 @@ export interface BackupImportInput {
   password: string
   personalWorkspaceId: string
   presentIds?: string[]
+  unreadableIds?: string[]
   presentFolders?: PresentFolder[]
 }
 
@@ -1471,6 +1472,7 @@ export interface ImportedEntry {
   label: string
   fromTeam: boolean
   isStillThere: boolean
+  hasChanged: boolean
   encryptedCek: string
   cekNonce: string
   encryptedPayload: string

@@ -43,11 +43,13 @@ struct BackupImportInput {
     std::string path;
     SecureString password;
     std::string personalWorkspaceId;
-    json::Defaulted<std::vector<std::string>> presentIds; // of all records that the page can read
+    json::Defaulted<std::vector<std::string>> presentIds;    // of all records that the page can read
+    json::Defaulted<std::vector<std::string>> unreadableIds; // of the user's own others
     json::Defaulted<std::vector<PresentFolder>> presentFolders;
 };
 BOOST_DESCRIBE_STRUCT(BackupImportInput, (),
-                      (expectedUserId, path, password, personalWorkspaceId, presentIds, presentFolders))
+                      (expectedUserId, path, password, personalWorkspaceId, presentIds, unreadableIds,
+                       presentFolders))
 
 struct BackupStatus {
     std::optional<std::int64_t> lastBackupAt;
@@ -107,7 +109,8 @@ Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account
     Present present;
     {
         const auto hosts = host_records.lock();
-        present = {input.presentIds.value, std::move(input.presentFolders.value), *hosts, *vault.lock()};
+        present = {input.presentIds.value, input.unreadableIds.value, std::move(input.presentFolders.value),
+                   *hosts, *vault.lock()};
     }
     auto result = TRY(reseal_document(*account.lock(), input.expectedUserId, as_text(plaintext),
                                       input.personalWorkspaceId, present));

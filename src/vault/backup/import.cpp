@@ -54,13 +54,19 @@ class Items {
             // Such entries of teams are in files from before they were left out of backups.
             if (!kinds::is_item(entry.kind) || (entry.teamId && !json::parse(entry.payload.view())))
                 continue;
-            const auto there = find_in(same, entry.id);
-            const auto& item = all.emplace_back(&entry, id::generate(), there.has_value());
-            const auto& id = there ? *there : item.new_id;
+            // What the vault's entries still name comes back as what they name.
+            const bool is_lost =
+                !entry.teamId && present.has_lost(entry.id) && returning_.insert(entry.id).second;
+            const auto there = is_lost ? std::nullopt : find_in(same, entry.id);
+            const auto& item =
+                all.emplace_back(&entry, is_lost ? entry.id : id::generate(), there.has_value());
+            // A host of the vault stays the one that is meant, whatever has become of it.
+            const bool is_host = entry.kind == kinds::host;
+            const auto& id = is_host && present.has_id(entry.id) ? entry.id : there ? *there : item.new_id;
             // Nothing signs in with a host. What a file calls so may be an identity here. Of two entries with
             // one id, references mean the later one.
-            (entry.kind == kinds::host ? hosts : logins_)[entry.id] = id;
-            if (entry.kind == kinds::host && entry.teamId)
+            (is_host ? hosts : logins_)[entry.id] = id;
+            if (is_host && entry.teamId)
                 hosts_of_teams_[*entry.teamId][entry.id] = id;
         }
     }
@@ -95,6 +101,7 @@ class Items {
   private:
     const Present& present_;
     Ids logins_; // keys and identities
+    std::unordered_set<std::string> returning_;
     std::unordered_map<std::string, Ids> hosts_of_teams_;
     std::unordered_set<std::string> needed_;
 };
@@ -130,7 +137,8 @@ Result<ImportedEntry, Refusal> reseal(const Item& item, Items& items, FolderPlan
                           .sortOrder = entry.sortOrder,
                           .label = label_of(*payload),
                           .fromTeam = entry.teamId.has_value(),
-                          .isStillThere = items.is_still_there(item)};
+                          .isStillThere = items.is_still_there(item),
+                          .hasChanged = items.is_still_there(item) && !item.is_same_there};
     if (entry.kind == kinds::host)
         imported.folderId = plan.place(Scope::of(entry), entry.folderId);
     else

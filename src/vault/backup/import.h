@@ -18,10 +18,12 @@ struct ImportedItem {
     std::optional<std::int64_t> sortOrder;
     std::string label;
     bool fromTeam = false;
-    bool isStillThere = false; // the vault has it, or a later state of it that serves as well
+    bool isStillThere = false; // the vault has it, or another state of it
+    bool hasChanged = false;   // it is another state, which may lack a password that this one has
 };
 BOOST_DESCRIBE_STRUCT(ImportedItem, (),
-                      (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam, isStillThere))
+                      (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam, isStillThere,
+                       hasChanged))
 
 struct ImportedEntry : ImportedItem, SealedFields {};
 BOOST_DESCRIBE_STRUCT(ImportedEntry, (ImportedItem, SealedFields), ())
@@ -50,9 +52,10 @@ BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fin
 // Decrypts the document in a file. The header sets how long that takes, so call it without any lock held.
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password);
 
-// Gives every record a new id and seals it for the account. References between records get the new ids, or
-// lead to the same record in the vault. Those to records that the document lacks are dropped, unless they
-// name a jump host. An empty workspace id binds the records to none.
+// Gives every record a new id and seals it for the account. Only what the vault has lost and still names
+// keeps its id. References between records get the new ids, or lead to the same record in the vault. Those to
+// records that the document lacks are dropped, unless they name a jump host. An empty workspace id binds the
+// records to none.
 //
 // An identity in the vault is used only if the file holds its password too: whoever made the file could have
 // written the identity's id into a host of theirs, which would then get the password.

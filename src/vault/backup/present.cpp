@@ -35,11 +35,26 @@ Likeness likeness_of(const Identity& identity) {
 
 Likeness likeness_of(const hosts::DecryptedSshHost& host) {
     const auto machine = digest_of({host.host, std::to_string(host.port), host.username});
-    return {digest_of({host.name}) + machine, machine, {}, host.jumpHostIds};
+    const auto rest = digest_of({host.name, json::word_of(host.authType), view_of(host.password),
+                                 host.notes.value_or(""), json::to_text(host.portForwards)});
+    return {rest + machine, machine, {}, host.jumpHostIds};
 }
 
 Likeness likeness_of(const DecryptedVaultEntry& entry) {
     return std::visit([](const auto& one) { return likeness_of(one); }, entry);
+}
+
+std::vector<std::string> named_by(const hosts::DecryptedSshHost& host) {
+    auto named = host.jumpHostIds;
+    for (const auto* login : {&host.sshKeyId, &host.identityId, &host.fido2KeyId})
+        if (*login)
+            named.push_back(**login);
+    return named;
+}
+
+std::vector<std::string> named_by(const DecryptedVaultEntry& entry) {
+    const auto* identity = std::get_if<Identity>(&entry);
+    return identity && identity->ssh_key_id ? std::vector{*identity->ssh_key_id} : std::vector<std::string>();
 }
 
 std::optional<Likeness> likeness_of(const BackupEntry& entry) {
@@ -63,8 +78,9 @@ struct Whole {
     std::string certificate;
 };
 
-// The likeness together with that of the named entries. Those that a backup lacks may be in the vault.
-Whole whole(const Likeness& likeness, const Likenesses& beside, const Likenesses& elsewhere = {}) {
+// The likeness together with that of the named entries. Those that a backup lacks may be in the vault, and
+// those that the vault has lost in the backup.
+Whole whole(const Likeness& likeness, const Likenesses& beside, const Likenesses& elsewhere) {
     Whole whole{likeness.itself, likeness.certificate};
     for (const auto& id : likeness.named) {
         const auto* named = find_in(beside, id);
@@ -79,44 +95,53 @@ Whole whole(const Likeness& likeness, const Likenesses& beside, const Likenesses
 
 } // namespace
 
-Present::Present(const std::vector<std::string>& ids, std::vector<PresentFolder> folders,
-                 const hosts::HostManager& hosts, const VaultManager& vault)
+Present::Present(const std::vector<std::string>& ids, const std::vector<std::string>& unreadable,
+                 std::vector<PresentFolder> folders, const hosts::HostManager& hosts,
+                 const VaultManager& vault)
     : ids_(ids.begin(), ids.end()), folders_(std::move(folders)) {
-    std::vector<std::string> own;
-    const auto add = [&](const std::string& id, Likeness likeness,
+    const auto add = [&](const std::string& id, Likeness likeness, const std::vector<std::string>& named,
                          const std::optional<std::string>& team_id) {
         entries_[id] = std::move(likeness);
-        if (!team_id)
-            own.push_back(id);
+        if (team_id)
+            return;
+        own_.push_back(id);
+        lost_.insert(named.begin(), named.end());
     };
     for (const auto& id : ids)
         if (const auto* entry = vault.find(id))
-            add(id, likeness_of(entry->entry), entry->scope);
+            add(id, likeness_of(entry->entry), named_by(entry->entry), entry->scope);
         else if (const auto host = hosts.hosts().find(id); host != hosts.hosts().end())
-            add(id, likeness_of(host->second), host->second.teamId);
-    for (const auto& id : own) {
-        const auto [text, certificate] = whole(entries_.at(id), entries_);
-        own_[text + certificate] = id;
-        own_.try_emplace(text, id);
-    }
+            add(id, likeness_of(host->second), named_by(host->second), host->second.teamId);
+    for (const auto* there : {&ids, &unreadable})
+        for (const auto& id : *there)
+            lost_.erase(id);
 }
 
 std::unordered_map<std::string, std::string> Present::same_as_in(const BackupDocument& document) const {
     Likenesses likenesses;
     for (const auto& entry : document.entries)
-        if (auto likeness = kinds::is_item(entry.kind) ? likeness_of(entry) : std::nullopt)
+        if (auto likeness = kinds::is_item(entry.kind) ? likeness_of(entry) : std::nullopt) {
+            // Hosts behind a jump host haven't changed when that has moved.
+            if (const auto* present = find_in(entries_, entry.id); present && entry.kind == kinds::host)
+                likeness->as_named = present->as_named;
             likenesses[entry.id] = std::move(*likeness);
+        }
+    // The ids of the user's own entries, by their whole likeness with and without the key's certificate. What
+    // they name and have lost may be in the document.
+    std::unordered_map<std::string, std::string> own_ids;
+    for (const auto& id : own_) {
+        const auto [text, certificate] = whole(entries_.at(id), entries_, likenesses);
+        own_ids[text + certificate] = id;
+        own_ids.try_emplace(text, id);
+    }
     std::unordered_map<std::string, std::string> same;
-    for (const auto& entry : document.entries)
-        if (entry.kind == kinds::host && has_id(entry.id))
-            same[entry.id] = entry.id;
     for (const auto& [id, likeness] : likenesses) {
         const auto [text, certificate] = whole(likeness, likenesses, entries_);
         const auto* present = find_in(entries_, id);
         // Its certificate may have been renewed since.
-        if (present && whole(*present, entries_).text == text)
+        if (present && whole(*present, entries_, likenesses).text == text)
             same[id] = id;
-        else if (const auto own = own_.find(text + certificate); own != own_.end())
+        else if (const auto own = own_ids.find(text + certificate); own != own_ids.end())
             same.try_emplace(id, own->second);
     }
     return same;

@@ -10,8 +10,8 @@
 // What the vault has already when a backup is imported. A record is still there if its id is. But on another
 // computer a restored backup has given all entries new ids, so the user's own also count if they are the
 // same: a key with the same private key (and certificate, if the one in the backup has any), an identity with
-// the same user, password and key, a host with the same name, address, port, user and jump hosts, and a
-// folder of the same name in the same place.
+// the same user, password and key, a host with the same name, address, port, login, notes, port forwards and
+// jump hosts, and a folder of the same name in the same place.
 namespace velith::vault::backup {
 
 struct PresentFolder {
@@ -34,24 +34,28 @@ using Likenesses = std::unordered_map<std::string, Likeness>; // by the entries'
 class Present {
   public:
     Present() = default;
-    // All records that the user can read, and the folders of the workspace into which the backup comes.
-    Present(const std::vector<std::string>& ids, std::vector<PresentFolder> folders,
-            const hosts::HostManager& hosts, const VaultManager& vault);
+    // All records that the user can read, the user's own that can't be read, and the folders of the workspace
+    // into which the backup comes.
+    Present(const std::vector<std::string>& ids, const std::vector<std::string>& unreadable,
+            std::vector<PresentFolder> folders, const hosts::HostManager& hosts, const VaultManager& vault);
 
     bool has_id(const std::string& id) const { return ids_.contains(id); }
 
+    // Whether entries of the user's own still name one of this id, which isn't there any more.
+    bool has_lost(const std::string& id) const { return lost_.contains(id); }
+
     const std::vector<PresentFolder>& folders() const { return folders_; }
 
-    // The vault's ids of the document's keys, identities and hosts, by their ids in the document. A key or
-    // identity that has another secret by now isn't the same. A host is, whatever has become of it.
+    // The vault's ids of the document's keys, identities and hosts, by their ids in the document. One that
+    // has another secret by now isn't the same.
     std::unordered_map<std::string, std::string> same_as_in(const BackupDocument& document) const;
 
   private:
     std::unordered_set<std::string> ids_;
+    std::unordered_set<std::string> lost_;
     std::vector<PresentFolder> folders_;
     Likenesses entries_;
-    // The ids of the user's own entries, by their whole likeness with and without the key's certificate.
-    std::unordered_map<std::string, std::string> own_;
+    std::vector<std::string> own_; // the ids of the user's own entries
 };
 
 } // namespace velith::vault::backup

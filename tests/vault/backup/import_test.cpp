@@ -37,8 +37,9 @@ class Import : public test::VaultCommandsTest {
 
     Result<BackupImportResult, Refusal> reseal(const BackupDocument& document,
                                                const std::string& workspace = "u1",
-                                               const std::vector<std::string>& present = {}) {
-        const Present found(present, folders_, *hosts_.lock(), *vault_.lock());
+                                               const std::vector<std::string>& present = {},
+                                               const std::vector<std::string>& unreadable = {}) {
+        const Present found(present, unreadable, folders_, *hosts_.lock(), *vault_.lock());
         return reseal_document(*account_.lock(), "u1", json::to_text(document), workspace, found);
     }
 
@@ -53,11 +54,7 @@ class Import : public test::VaultCommandsTest {
             ids.push_back(entry.id);
             const auto payload = payload_of(entry);
             if (entry.kind == "host") {
-                const auto hosts = hosts_.lock();
-                hosts
-                    ->load_host_for_owner(hosts->owner_epoch(), entry.id,
-                                          hosts::parse_ssh_host_payload(payload).value())
-                    .value();
+                load_host(entry.id, payload);
             } else {
                 load(entry.id, parse_vault_payload(payload).value());
             }
@@ -68,6 +65,12 @@ class Import : public test::VaultCommandsTest {
     void load(const std::string& id, DecryptedVaultEntry entry) {
         const auto vault = vault_.lock();
         vault->load_entry_for_owner(vault->owner_epoch(), {}, id, std::move(entry)).value();
+    }
+
+    void load_host(const std::string& id, std::string_view payload) {
+        const auto hosts = hosts_.lock();
+        hosts->load_host_for_owner(hosts->owner_epoch(), id, hosts::parse_ssh_host_payload(payload).value())
+            .value();
     }
 
     // As the vault opens it.
@@ -284,7 +287,8 @@ TEST_F(Import, KnowsWhatAnEarlierImportHasBrought) {
     EXPECT_EQ(missing(), "");
     const std::tuple<std::size_t, std::string, std::string> changes[] = {
         {0, host("web", "'authType':'none'"), "host "},
-        {0, host("other", "'authType':'none','jumpHostIds':['gate']"), "host "},
+        {0, host("other", "'authType':'identity','identityId':'i','jumpHostIds':['gate']"), "host "},
+        {0, host("web", "'authType':'password','password':'p','jumpHostIds':['gate']"), "host "},
         {1, identity_with + "'p','sshKeyId':'k'}", "identity "},
         {1, identity_with + "null}", "identity "},
         {2, key("2", "old"), "identity ssh-key "},
@@ -297,6 +301,58 @@ TEST_F(Import, KnowsWhatAnEarlierImportHasBrought) {
         EXPECT_EQ(missing(), lacking) << payload;
         document.entries[place].payload = before;
     }
+}
+
+TEST_F(Import, TellsWhichEntriesTheVaultHasInAnotherState) {
+    const auto host = [](const std::string& address, const std::string& more) {
+        return "{'name':'n','host':'" + address + "','port':22,'username':'root','createdAt':1," + more + "}";
+    };
+    const std::string login = "'authType':'password','password':'p','jumpHostIds':['gate']";
+    const BackupDocument document{.entries = {entry("host", "h", host("a", login)),
+                                              entry("host", "gate", host("former", "'authType':'none'")),
+                                              entry("identity", "i", identity_with + "'former'}")}};
+    load("i", Identity{.username = "root", .password = SecureString("new")});
+    load_host("gate", json_text(host("moved", "'authType':'none'")));
+    for (const auto& [now, expected] :
+         {std::pair(login, "-++"),
+          {login + ",'os':{'type':'linux'},'serverFingerprint':'f'", "-++"},
+          {"'authType':'password','password':'other','jumpHostIds':['gate']", "+++"},
+          {login + ",'notes':'new'", "+++"}}) {
+        load_host("h", json_text(host("a", now)));
+        std::string changed;
+        for (const auto& item : reseal(document, "u1", {"h", "gate", "i"}).value().entries) {
+            EXPECT_TRUE(item.isStillThere);
+            changed += item.hasChanged ? '+' : '-';
+        }
+        EXPECT_EQ(changed, expected) << now;
+    }
+}
+
+TEST_F(Import, BringsBackWhatIsStillNamedAsWhatIsNamed) {
+    const std::string host = "{'name':'n','host':'a','port':22,'username':'root','createdAt':1,"
+                             "'authType':'identity','identityId':'i','jumpHostIds':['gate']}";
+    const std::string gate = "{'name':'g','host':'b','port':22,'username':'root','createdAt':1,"
+                             "'authType':'none'}";
+    const BackupDocument document{
+        .entries = {entry("host", "h", host), entry("host", "gate", gate), entry("host", "gate", gate),
+                    entry("identity", "i", identity_with + "'p'}"), entry("identity", "unused", "{}")}};
+    load_host("h", json_text(host));
+    load("made again", Identity{.username = "root", .password = SecureString("p")});
+    const auto kept = [&](const std::vector<std::string>& present,
+                          const std::vector<std::string>& unreadable = {}) {
+        std::string ids;
+        for (const auto& item : reseal(document, "u1", present, unreadable).value().entries)
+            if (!item.isStillThere && std::ranges::count(document.entries, item.id, &BackupEntry::id) > 0)
+                ids += item.id + " ";
+        return ids;
+    };
+    EXPECT_EQ(kept({"h", "made again"}), "gate i ");
+    EXPECT_EQ(kept({"h"}, {"i"}), "gate "); // its place is taken
+    EXPECT_FALSE(reseal(document, "u1", {"h"}).value().entries[0].hasChanged);
+    load_host("brought by an earlier import", json_text(host));
+    EXPECT_TRUE(reseal(document, "u1", {"brought by an earlier import"}).value().entries[0].isStillThere);
+    EXPECT_EQ(kept({"h", "gate", "i"}), "");
+    EXPECT_EQ(kept({}), "");
 }
 
 // Whoever made the file may know the identity's id, and not its password. The host then gets the identity

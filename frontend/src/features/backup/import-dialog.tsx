@@ -11,7 +11,7 @@ import { counted, listed } from '@/ui/words'
 
 import { useServerStore } from '../account/server-stores'
 import { openUserId } from '../account/store'
-import { chosenFrom, openBackup, storeImport, type OpenedBackup } from './importing'
+import { chosenFrom, copiesFrom, openBackup, storeImport, type OpenedBackup } from './importing'
 import { clearFailure } from './last-failure'
 import { PathField } from './path'
 import { useBackupStatus } from './status'
@@ -24,7 +24,8 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const [password, setPassword] = useState('')
   const [whole, setWhole] = useState<OpenedBackup>()
   const [wantsCopies, setWantsCopies] = useState(false)
-  const kept = whole?.entries.filter(({ isStillThere }) => isStillThere).length ?? 0
+  const copies = whole ? copiesFrom(whole) : []
+  const haveChanged = copies.some(({ hasChanged }) => hasChanged)
   const opened = whole && chosenFrom(whole, wantsCopies)
   const [wantsSync, setWantsSync] = useState(true)
   const syncs = wantsSync && opened?.canSync === true
@@ -93,11 +94,16 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
     >
       {opened ? (
         <>
-          <Preview opened={opened} syncs={syncs} onSyncs={setWantsSync} />
-          {kept > 0 && (
+          <Preview
+            opened={opened}
+            ifEmpty={haveChanged ? 'Nothing else is missing' : 'Nothing is missing'}
+            syncs={syncs}
+            onSyncs={setWantsSync}
+          />
+          {copies.length > 0 && (
             <FieldRow
-              label={`Also copies of the ${entries(kept)} that you still have`}
-              hint="As they were then. Without them, only what is missing comes back."
+              label={`Also copies of the ${entries(copies.length)} that you ${haveChanged ? 'have in another state' : 'still have'}`}
+              hint={`As they were then${haveChanged ? ', with their passwords' : ''}. Without them, only what is missing comes back.`}
               className="*:last:w-auto"
             >
               <Switch checked={wantsCopies} onChange={setWantsCopies} />
@@ -143,10 +149,12 @@ function countsOf({ entries, folders, fingerprints }: OpenedBackup): string[] {
 
 function Preview({
   opened,
+  ifEmpty,
   syncs,
   onSyncs,
 }: {
   opened: OpenedBackup
+  ifEmpty: string
   syncs: boolean
   onSyncs: (syncs: boolean) => void
 }) {
@@ -158,7 +166,7 @@ function Preview({
   return (
     <>
       <div role="status" className="flex flex-col gap-1 rounded-md border border-border bg-muted p-3">
-        <p className="font-medium">{listed(countsOf(opened)) || 'Nothing is missing'}</p>
+        <p className="font-medium">{listed(countsOf(opened)) || ifEmpty}</p>
         <div className="flex flex-col gap-1 text-sm text-muted-foreground">
           <p>
             Made on {dayAndTime(opened.exportedAt)}.

@@ -86,6 +86,13 @@ test.each([
   ).toBe(folders)
 })
 
+test('copies are made of what the vault has in another state, and only without any such of everything', () => {
+  const copied = (...states: object[]) =>
+    chosenFrom({ folders: [], entries: states } as unknown as OpenedBackup, true).entries.length
+  const [missing, same, changed] = [{}, { isStillThere: true }, { isStillThere: true, hasChanged: true }]
+  expect([copied(missing, same, same), copied(missing, same, same, changed)]).toEqual([3, 2])
+})
+
 test('a restart for an update waits until the import is stored', async () => {
   const seen = new Set<boolean>()
   backEnd(() => seen.add(isWorking()))

@@ -53,7 +53,9 @@ export async function openBackup(userId: string, path: string, password: string)
     return name === undefined ? [] : { id, name, parentId }
   })
   const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId }
-  const result = await callCommand('vault_backup_import', { input: { ...input, presentIds, presentFolders } })
+  const result = await callCommand('vault_backup_import', {
+    input: { ...input, presentIds, unreadableIds: [...unreadable], presentFolders },
+  })
   const trusted = new Set(ownOf(useFingerprints.getState().fingerprints.values(), null).map(nameOf))
   return {
     ...result,
@@ -64,9 +66,16 @@ export async function openBackup(userId: string, path: string, password: string)
   }
 }
 
-/** What comes in: only what is missing, or copies of all entries, with the folders in which they lie. */
+/** What is still there. If the backup has some of it in another state, only that is worth a copy. */
+export function copiesFrom({ entries }: OpenedBackup) {
+  const changed = entries.filter(({ hasChanged }) => hasChanged)
+  return changed.length > 0 ? changed : entries.filter(({ isStillThere }) => isStillThere)
+}
+
+/** What comes in: only what is missing, or also copies, with the folders in which they lie. */
 export function chosenFrom(whole: OpenedBackup, wantsCopies: boolean): OpenedBackup {
-  const entries = whole.entries.filter(({ isStillThere }) => wantsCopies || !isStillThere)
+  const copies = new Set(wantsCopies ? copiesFrom(whole) : [])
+  const entries = whole.entries.filter(entry => !entry.isStillThere || copies.has(entry))
   const unused = new Map(whole.folders.map(folder => [folder.id, folder]))
   for (const { folder, folderId } of entries) {
     let id = folderId ?? folder
