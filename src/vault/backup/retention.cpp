@@ -62,6 +62,23 @@ std::optional<Day> day_of_leftover(std::string_view name, std::string_view serie
     return has_shape ? day_of(name.substr(1, length), series) : std::nullopt;
 }
 
+std::set<Day> stale_on(Day today, const std::set<Day>& days) {
+    std::map<int, std::vector<Day>> weeks; // by their age, each with its oldest day first
+    for (const Day day : days)
+        if (const auto age = (today - day).count(); age >= 0 && age / 7 < kept_weeks)
+            weeks[static_cast<int>(age / 7)].push_back(day);
+
+    const auto newest = std::min(days.size(), kept_newest);
+    std::set<Day> stale(days.begin(), std::prev(days.end(), static_cast<std::ptrdiff_t>(newest)));
+    // The oldest of a past week stays. If a newer one took its place each day, none would ever get older than
+    // a week. Only a folder that was never cleared has all seven, and there the newest is as good a start. Of
+    // this week it is the newest, which was just written: the others can be from before the clock was set
+    // back.
+    for (const auto& [age, of_week] : weeks)
+        stale.erase(age == 0 || of_week.size() == 7 ? of_week.back() : of_week.front());
+    return stale;
+}
+
 } // namespace
 
 Day local_day(std::int64_t utc_ms) {
@@ -104,19 +121,14 @@ bool is_own_file(const fs::path& folder, const std::string& name, std::string_vi
 }
 
 std::set<Day> stale_days(const std::set<Day>& days, Day today) {
-    std::map<int, std::vector<Day>> weeks; // by their age, each with its oldest day first
-    for (const Day day : days)
-        if (const auto age = (today - day).count(); age >= 0 && age / 7 < kept_weeks)
-            weeks[static_cast<int>(age / 7)].push_back(day);
-
-    const auto newest = std::min(days.size(), kept_newest);
-    std::set<Day> stale(days.begin(), std::prev(days.end(), static_cast<std::ptrdiff_t>(newest)));
-    // The oldest of a past week stays. If a newer one took its place each day, none would ever get older than
-    // a week. Only a folder that was never cleared has all seven, and there the newest is as good a start. Of
-    // this week it is the newest, which was just written: the others can be from before the clock was set
-    // back.
-    for (const auto& [age, of_week] : weeks)
-        stale.erase(age == 0 || of_week.size() == 7 ? of_week.back() : of_week.front());
+    auto stale = stale_on(today, days);
+    auto others = days;
+    others.erase(today);
+    if (others.empty())
+        return stale;
+    // One start with a wrong clock must not make all others old: they have to be so by their own dates too.
+    const auto by_the_last = stale_on(*others.rbegin() + std::chrono::days(1), days);
+    std::erase_if(stale, [&](Day day) { return !by_the_last.contains(day); });
     return stale;
 }
 

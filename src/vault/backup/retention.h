@@ -28,7 +28,8 @@ std::optional<Day> day_of(std::string_view name, std::string_view series);
 // Whether it is a regular file with such a name. A link isn't, whatever it points to.
 bool is_own_file(const std::filesystem::path& folder, const std::string& name, std::string_view series);
 
-// The days whose backups may go: all but the newest seven and one of each of the last four weeks.
+// The days whose backups may go: all but the newest seven and one of each of the last four weeks, counted
+// from today and from the day after the last backup before.
 std::set<Day> stale_days(const std::set<Day>& days, Day today);
 
 // Deletes the stale files of the series, incomplete ones included, and tells which. No incomplete backup
