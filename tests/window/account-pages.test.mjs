@@ -75,6 +75,29 @@ test('an account loses its name and is deleted, and the other one stays', async 
   await window.sees('No hosts yet')
 })
 
+test('a vault whose password is forgotten can be taken off the device', async () => {
+  await fromMenu('Work', 'Other accounts')
+  await window.click('link', 'Use without an account')
+  await window.type('Name (optional)', 'Forgotten')
+  for (const field of ['Password', 'Confirm password']) await window.type(field, 'Okapi!0815')
+  await window.click('button', 'Create local account')
+  await window.sees('They open the vault only together with its keyring')
+  await window.click('checkbox', 'I have saved my recovery key.')
+  await window.click('button', 'Continue')
+  await window.click('button', 'Ask for the password')
+  await window.sees('No hosts yet')
+  const login = { username: 'root', authType: 'none' }
+  await window.storeRecord('cache_encrypted_host', { name: 'router', host: '10.0.0.1', port: 22, ...login })
+  await restart()
+  await window.click('button', 'Other accounts')
+  await window.click('button', 'Remove from this device')
+  await window.sees('gone for good: 1 entry that is only on this device.')
+  await window.click('button', 'Remove')
+  assert.deepEqual(await until(names, all => all.length === 1), ['Work'])
+  await window.click('button', 'Work')
+  await window.sees('No hosts yet')
+})
+
 test('with a locked keyring nobody is offered a new vault, and the old one opens once it is unlocked', async () => {
   await window.close()
   lockKeyring()

@@ -11,6 +11,9 @@ import { accountName, type Account } from '@/features/account/store'
 import { removeAccount } from '@/features/account/vaults'
 import { serverName } from '@/features/server/address'
 
+/** Every other account can be opened, and then be deleted or signed out. */
+const mayStayClosed = ({ server, isSignedOut, hasPassword }: Account) => (server ? isSignedOut : hasPassword)
+
 function placeOf({ server, isSignedOut }: Account) {
   if (!server) return 'Only on this device'
   return `${isSignedOut ? 'Signed out of' : 'On'} ${serverName(server)}`
@@ -58,7 +61,7 @@ export function AccountList({
                 </span>
                 <ChevronRight size={14} className="shrink-0" aria-hidden />
               </button>
-              {account.isSignedOut && (
+              {mayStayClosed(account) && (
                 <IconButton
                   label="Remove from this device"
                   icon={Trash2}
@@ -76,7 +79,13 @@ export function AccountList({
               Remove <bdi>{accountName(removing.account)}</bdi> from this device?
             </>
           }
-          description={`The account stays on its server.${removing.losses.length > 0 ? ` What exists nowhere else is gone for good: ${listed(removing.losses)}.` : ''}`}
+          description={[
+            removing.account.server && 'The account stays on its server.',
+            removing.losses.length > 0 &&
+              `What exists nowhere else is gone for good: ${listed(removing.losses)}.`,
+          ]
+            .filter(Boolean)
+            .join(' ')}
           action="Remove"
           onClose={() => setRemoving(undefined)}
           onConfirm={() => remove(removing.account.userId).then(onRemoved)}

@@ -124,7 +124,7 @@ export const activate = ({ userId }: Pick<Account, 'userId'>) =>
   callCommand('cache_set_active_user_verified', { userId })
 
 export const deviceIsFull =
-  'This device already holds two accounts. Delete one of them in its settings first.'
+  'This device already holds two accounts. Remove one of them from the list of accounts or in its settings first.'
 
 export async function createAccount(name: string, password: string | null) {
   const input = { password, displayName: name.trim() || null }
