@@ -41,6 +41,7 @@ export function CreatePage() {
     return (
       <RecoveryKeyCard
         words={words}
+        isLocal
         onDone={async () => {
           await confirmRecovery(userId)
           setMade({ userId })
@@ -127,10 +128,12 @@ function Details({
 
 export function RecoveryKeyCard({
   words,
+  isLocal,
   replacesAnother,
   onDone,
 }: {
   words: string[]
+  isLocal?: boolean
   replacesAnother?: boolean
   onDone: () => Promise<void>
 }) {
@@ -141,7 +144,7 @@ export function RecoveryKeyCard({
       title="Your recovery key"
       text={`These 24 words open your vault if you forget your password. They are shown only now, and velith keeps no copy of them.${replacesAnother ? ' Words that you were shown before no longer work.' : ''}`}
     >
-      <RecoveryKey words={words} isSaved={isSaved} onSaved={setSaved} />
+      <RecoveryKey words={words} isLocal={isLocal} isSaved={isSaved} onSaved={setSaved} />
       <ErrorLine>{error}</ErrorLine>
       <Button variant="primary" disabled={!isSaved} busy={saving} onClick={() => handleSubmit(onDone)}>
         Continue

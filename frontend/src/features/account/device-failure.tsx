@@ -83,7 +83,8 @@ const WhatToDo = ({ error }: { error: string }) => (
         </span>
         <span className="mt-2 block">
           If you have none yet, make one: type this into a terminal, and choose a password where you are asked
-          for one.
+          for one. A vault that is here already doesn't open with a new one: only its old keyring or a backup
+          brings it back.
         </span>
         <code className="mt-2 block rounded-sm bg-input px-2 py-1 font-terminal text-sm text-foreground">
           {makeKeyring}

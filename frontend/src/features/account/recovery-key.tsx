@@ -14,13 +14,18 @@ import { changeAccount, hasServer, userOf, type Account } from './store'
 import { finishUpgradeFirst, hasHandedOverRecoveryKey } from './upgrade-state'
 import { confirmRecovery, wrongPassword } from './vaults'
 
-/** Shows the words of a recovery key, and has the person confirm that they are saved. */
+/**
+ * Shows the words of a recovery key, and has the person confirm that they are saved. A vault without a server lies in a
+ * file that only this computer's keyring opens.
+ */
 export function RecoveryKey({
   words,
+  isLocal,
   isSaved,
   onSaved,
 }: {
   words: string[]
+  isLocal?: boolean | undefined
   isSaved: boolean
   onSaved: (isSaved: boolean) => void
 }) {
@@ -53,7 +58,10 @@ export function RecoveryKey({
       </div>
       <p className="flex gap-2 text-sm">
         <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
-        Keep them away from this computer. Without your password and these words nobody can open the vault.
+        Keep them away from this computer.{' '}
+        {isLocal
+          ? 'They open the vault only together with its keyring: if that is lost, only a backup helps.'
+          : 'Without your password and these words nobody can open the vault.'}
       </p>
       <Checkbox checked={isSaved} onChange={onSaved}>
         I have saved my recovery key.
@@ -130,7 +138,7 @@ export function NewRecoveryKey({ account, onClose }: { account: Account; onClose
         </>
       }
     >
-      {words && <RecoveryKey words={words} isSaved={isSaved} onSaved={setSaved} />}
+      {words && <RecoveryKey words={words} isLocal={!account.server} isSaved={isSaved} onSaved={setSaved} />}
       {!words && hasPassword && (
         <Field label="Confirm with your password">
           <PasswordInput value={password} onChange={event => setPassword(event.target.value)} />

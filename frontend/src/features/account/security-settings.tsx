@@ -67,7 +67,9 @@ export function SecuritySection() {
         <FieldRow
           label="Recovery key"
           hint={
-            isHalfMoved ? finishUpgradeFirst : '24 words that open your vault if you forget your password.'
+            isHalfMoved
+              ? finishUpgradeFirst
+              : `24 words that open your vault${account.server ? '' : ' on this computer'} if you forget your password.`
           }
         >
           {account.hasPassword && !account.recoveryConfirmed && (
