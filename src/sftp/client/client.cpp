@@ -58,7 +58,7 @@ Answer<PieceLimits> ask_for_limits(Exchange& exchange, const std::stop_token& st
 }
 
 Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string& handle,
-                                           const std::stop_token& stop) {
+                                           const std::stop_token& stop, bool* is_cut) {
     std::vector<DirEntry> entries;
     std::deque<Exchange::Request> requests;
     bool has_ended = false;
@@ -76,6 +76,10 @@ Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string
         // After the end of the list, the requests that are still in flight are waited for too: a server that
         // works on several at once may answer them with names. It may also refuse them as beyond the end.
         const auto& error = names.error();
+        if (is_cut && error.text == listing_too_large) {
+            *is_cut = true;
+            return entries;
+        }
         const bool is_beyond_end = has_ended && error.is_refusal() && error.text != listing_too_large;
         if (!error.is(StatusCode::end_of_file) && !is_beyond_end)
             return Fail(error);
@@ -202,11 +206,12 @@ Answer<std::string> SftpClient::follow(const std::string& path, const std::stop_
     return guard_ ? guard_->follow(path, stop) : real_path(path, stop);
 }
 
-Answer<std::vector<DirEntry>> SftpClient::read_dir(const std::string& path, const std::stop_token& stop) {
+Answer<std::vector<DirEntry>> SftpClient::read_dir(const std::string& path, const std::stop_token& stop,
+                                                   bool* is_cut) {
     const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
     const auto handle = guard_ ? TRY(guard_->begin_open(path, opening)(stop))
                                : TRY(TRY(exchange_->call(opening(path), stop)).handle());
-    auto entries = read_entries(*exchange_, handle, stop);
+    auto entries = read_entries(*exchange_, handle, stop, is_cut);
     exchange_->close_handle(handle);
     return entries;
 }

@@ -72,8 +72,10 @@ class SftpClient {
     Answer<std::string> real_path(const std::string& path, const std::stop_token& stop = {});
     // As real_path(), but as root not where another account's link leads elsewhere.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop = {});
-    // Without "." and "..".
-    Answer<std::vector<DirEntry>> read_dir(const std::string& path, const std::stop_token& stop = {});
+    // Without "." and "..". Fails for a folder that is too large to list, unless the caller wants its first
+    // entries: then `is_cut` is set.
+    Answer<std::vector<DirEntry>> read_dir(const std::string& path, const std::stop_token& stop = {},
+                                           bool* is_cut = nullptr);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop = {});
     // Of a link, it changes what that leads to.

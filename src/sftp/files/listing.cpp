@@ -29,9 +29,10 @@ SftpFileEntry describe(std::string name, std::string path, const Attributes& att
 } // namespace
 
 Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const std::string& path,
-                                                        std::chrono::seconds limit, std::string_view label) {
+                                                        std::chrono::seconds limit, std::string_view label,
+                                                        bool* is_cut) {
     const tasks::TimeLimit time({}, limit);
-    auto entries = sftp.read_dir(path, time.token());
+    auto entries = sftp.read_dir(path, time.token(), is_cut);
     if (!entries && entries.error().kind == SftpError::Kind::stopped) {
         log::warn("[SFTP] {}: directory listing timed out", label);
         return Fail(IoError{ETIMEDOUT, fmt::format("Listing the folder {} took longer than {} seconds.", path,

@@ -11,9 +11,11 @@ inline constexpr std::chrono::seconds listing_time_limit{300};
 // with many entries, and each entry's path has them all.
 inline constexpr std::size_t most_path_bytes = 64 * 1024 * 1024;
 
-// The folder's entries as the server sent them. The label names the caller in the log.
+// The folder's entries as the server sent them. The label names the caller in the log. `is_cut` is that of
+// SftpClient::read_dir().
 Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const std::string& path,
-                                                        std::chrono::seconds limit, std::string_view label);
+                                                        std::chrono::seconds limit, std::string_view label,
+                                                        bool* is_cut = nullptr);
 
 // The listing's path is the one that the server resolves `path` to. Folders come first, then files, each
 // group sorted by its names in lower case.

@@ -68,8 +68,25 @@ class TreeRemoval {
         return {};
     }
 
-    // Doesn't remove the subfolders, but returns their paths.
+    // Doesn't remove the subfolders, but returns their paths. Of a folder that is too large to list, the
+    // first files are removed until it can be.
     Result<std::vector<std::string>, AppError> remove_files_in(const std::string& folder) {
+        for (;;) {
+            bool is_cut = false;
+            auto entries =
+                TRY(at(folder, read_remote_dir(*within_, folder, listing_time_limit, operation, &is_cut)));
+            if (!is_cut)
+                return remove_files(folder, entries);
+            std::erase_if(entries, [](const DirEntry& entry) { return entry.attributes.is_dir(); });
+            if (entries.empty())
+                return at(folder, Result<std::vector<std::string>, AppError>(
+                                      Fail(AppError::InvalidInput(too_large_to_list(folder)))));
+            TRY(remove_files(folder, entries));
+        }
+    }
+
+    Result<std::vector<std::string>, AppError> remove_files(const std::string& folder,
+                                                            const std::vector<DirEntry>& entries) {
         std::vector<std::string> folders;
         std::deque<std::pair<std::string, Pending<void>>> removals;
         const auto await_until_left = [&](std::size_t left) {
@@ -85,8 +102,6 @@ class TreeRemoval {
             }
             return outcome;
         };
-        const auto entries =
-            TRY(at(folder, read_remote_dir(*within_, folder, listing_time_limit, operation)));
         for (const auto& [name, attributes] : entries) {
             auto path = remote_child_path(folder, name);
             if (attributes.is_dir()) {

@@ -244,6 +244,28 @@ TEST_F(Deleting, AFolderThatNeverEndsIsGivenUp) {
     EXPECT_EQ(remove("tree"), "Failed to delete: Invalid input: The folder holds too many others.");
 }
 
+// Such as one that has filled the disk. The limit is on a listing's answers too.
+TEST_F(Deleting, AFolderThatIsTooLargeToListGoesBitByBit) {
+    fs::create_directory(path("tree"));
+    for (int i = 0; i < 4'200; ++i)
+        put("tree/" + std::to_string(i));
+    fs::directory_iterator next;
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type == PacketType::opendir)
+            next = fs::directory_iterator(path("tree"));
+        if (request.type != PacketType::readdir)
+            return std::nullopt;
+        if (next == fs::directory_iterator())
+            return request.status(StatusCode::end_of_file);
+        const auto name = next->path().filename();
+        ++next;
+        return request.names({{name, {.permissions = S_IFREG}}});
+    });
+    use(server.client());
+    EXPECT_EQ(remove("tree"), "null");
+    EXPECT_EQ(tree(), Names());
+}
+
 TEST_F(Deleting, SixtyFourGoAtOnceAndNoneAfterAFailure) {
     for (int i = 0; i < 200; ++i)
         plant("tree/" + std::to_string(i));
