@@ -213,15 +213,16 @@ export class TextBuffer {
 
   /**
    * Of a very long line only a part is in the page. When that becomes another part, WebKit types on at the old place,
-   * though it names the new one. It lets go of the old place once it is told the new one.
+   * though it mostly names the new one, so that CodeMirror takes the page's cursor for right and leaves it there.
    */
   private typeAtCursor() {
-    const tellAgain = () => {
-      const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
-      if (anchorNode && focusNode && !this.view.composing)
-        getSelection()!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+    const view = this.view as unknown as { docView: { forceSelection: boolean; updateSelection(): void } }
+    const place = () => {
+      if (this.view.composing) return
+      view.docView.forceSelection = true
+      view.docView.updateSelection()
     }
-    this.view.contentDOM.addEventListener('keydown', tellAgain, { capture: true })
+    this.view.contentDOM.addEventListener('keydown', place, { capture: true })
   }
 
   private offerEditMenu() {
