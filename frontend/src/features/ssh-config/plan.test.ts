@@ -54,6 +54,7 @@ interface Chosen {
   ticks?: Record<string, boolean>
   wantedKeys?: Record<string, boolean>
   teamId?: string
+  patternBlocks?: { keywords: string[] }[]
 }
 
 const cases: [string, ScannedHost[], string[], Chosen?][] = [
@@ -126,6 +127,12 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
     ],
   ],
   [
+    'or the user of this computer, where each host names its own',
+    [entry('db', ['ProxyJump gate,root@gate2'], { user: 'postgres' })],
+    ['db=postgres@db.lan via gate via root@gate2', 'gate=me@gate', 'root@gate2=root@gate2'],
+    { patternBlocks: [{ keywords: ['ForwardAgent'] }] },
+  ],
+  [
     'a circle stays one, and never becomes a direct connection',
     [entry('a', ['ProxyJump a']), entry('b', ['ProxyJump x%r@b'])],
     ['a=ops@a.lan via a', 'b=ops@b.lan via xops@b', 'xops@b=xops@b.lan via xops@b'],
@@ -190,9 +197,12 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
   ],
 ]
 
-const plan = (hosts: ScannedHost[], { ticks = {}, wantedKeys = {}, teamId }: Chosen = {}) =>
+const plan = (
+  hosts: ScannedHost[],
+  { ticks = {}, wantedKeys = {}, teamId, patternBlocks = [{ keywords: ['User'] }] }: Chosen = {},
+) =>
   planImport(
-    { hosts, keys } as SshConfigScan,
+    { hosts, keys, patternBlocks, localUser: 'me' } as SshConfigScan,
     known,
     { ticks: new Map(Object.entries(ticks)), keys: new Map(Object.entries(wantedKeys)) },
     teamId ?? null,

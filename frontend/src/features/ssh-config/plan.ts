@@ -112,8 +112,11 @@ function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: Scanne
  * Gives a function that finds the jump hosts of a host. Where "ProxyJump" names no entry of the scan, or another port
  * or user than the entry's, a new host is made. All hosts whose "ProxyJump" names it alike share it.
  */
-function jumpFinder(entries: readonly ScannedHost[]) {
-  const byAlias = new Map(entries.map(entry => [entry.alias, entry]))
+function jumpFinder({ hosts, patternBlocks, localUser }: SshConfigScan) {
+  const byAlias = new Map(hosts.map(entry => [entry.alias, entry]))
+  // The user of a host isn't that of its jump hosts, unless both have it from a block such as "Host *".
+  const isShared = patternBlocks.some(({ keywords }) => keywords.some(word => /^user$/i.test(word)))
+  const ownUser = isShared ? {} : { user: localUser }
   const made = new Map<string, ScannedHost>()
   // Each host that was made from an entry, with that entry: both go through the same jump hosts.
   const origins = new Map<ScannedHost, ScannedHost>()
@@ -122,7 +125,7 @@ function jumpFinder(entries: readonly ScannedHost[]) {
     const entry = byAlias.get(host)
     if (entry && (port ?? entry.port) === entry.port && (username ?? entry.user) === entry.user) return entry
     const own: ScannedHost = {
-      ...(entry ?? { ...naming, hostname: host, port: 22 }),
+      ...(entry ?? { ...naming, ...ownUser, hostname: host, port: 22 }),
       ...(port !== undefined && { port }),
       ...(username !== undefined && { user: username }),
       alias: written,
@@ -184,7 +187,7 @@ export function planImport(
 ): Plan {
   const knownKeys = new Map(known.keys.map(key => [key.fingerprint, key.entryId]))
   const keyFiles = new Map(scan.keys.map(key => [key.path, key]))
-  const jumpsOf = jumpFinder(scan.hosts)
+  const jumpsOf = jumpFinder(scan)
   const knownId = knownFinder(known, jumpsOf)
 
   const needsCommand = (host: ScannedHost, depth = 0): boolean => {
