@@ -29,9 +29,13 @@ export const isAboutLogin = (text: string) => text.includes('Authentication fail
 
 /** Whether the target or a jump host has refused the login. A terminal is told no cause, a file session is. */
 export const wasRefused = (text: string) =>
-  /Authentication failed($|: (Password authentication failed|Public key authentication failed)$|: (The server takes none of|The host accepted the key))/.test(
+  /Authentication failed($|: (Password authentication failed|Public key authentication failed)$|: (Password authentication failed. The host said: |The server takes none of|The host accepted the key))/.test(
     text,
   )
+
+/** What the host has said when it refused a password, such as that the account is locked. */
+export const saidWithRefusal = (text: string): string | undefined =>
+  /Password authentication failed. The host said: "(.*)"$/.exec(text)?.[1]
 
 /** Whether the host has hung up on the login, or wants something else. */
 export const wasTurnedAway = (text: string) =>

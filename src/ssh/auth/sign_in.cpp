@@ -110,6 +110,7 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
     std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
     SignInAnswer::Kind last{};
     std::string refusal;
+    std::string said; // by the server, of its last answer
     bool has_accepted_key = false;
     const auto takes = [&](std::string_view method) {
         return methods && std::ranges::find(*methods, method) != methods->end();
@@ -119,11 +120,12 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
             return Fail(reason_of(connection, answer.error()));
         last = answer->kind;
         methods = std::move(answer->methods);
+        said = std::move(answer->said);
         refusal.clear();
         if (last == SignInAnswer::Kind::password_expired)
             return Fail(SignInError{Kind::told, new_password_first});
         if (last == SignInAnswer::Kind::asks_more)
-            return Fail(SignInError{Kind::told, fmt::format(more_than_password, answer->question)});
+            return Fail(SignInError{Kind::told, fmt::format(more_than_password, said)});
         return last == SignInAnswer::Kind::signed_in;
     };
 
@@ -167,6 +169,9 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
     // When the page gets one of these texts, it asks for a password to use together with the key.
     if (has_accepted_key && takes_password)
         return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
+    // With this one it asks for another login, as after any refusal.
+    if (last == SignInAnswer::Kind::denied && !said.empty())
+        return Fail(SignInError{Kind::told, fmt::format("{}. The host said: \"{}\"", refusal, said)});
     if (refusal.empty())
         refusal =
             fmt::format("The server takes none of this login's methods ({})", fmt::join(*methods, ", "));

@@ -43,7 +43,6 @@ std::string words_of(ssh_session session) {
     std::string words = ssh_userauth_kbdint_getinstruction(session);
     for (int i = 0; i < ssh_userauth_kbdint_getnprompts(session); ++i)
         words += ssh_userauth_kbdint_getprompt(session, i, nullptr);
-    std::ranges::replace(words, '\n', ' ');
     return words;
 }
 
@@ -57,7 +56,7 @@ std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int an
     case SSH_AUTH_PARTIAL: return SignInAnswer{SignInAnswer::Kind::partial, accepted_methods(session)};
     case SSH_AUTH_DENIED: return SignInAnswer{SignInAnswer::Kind::denied, accepted_methods(session)};
     case password_expired: return SignInAnswer{SignInAnswer::Kind::password_expired, {}};
-    case asks_more: return SignInAnswer{SignInAnswer::Kind::asks_more, {}, readable(words_of(session))};
+    case asks_more: return SignInAnswer{SignInAnswer::Kind::asks_more, {}};
     default: return Fail(thread.error());
     }
 }
@@ -89,6 +88,7 @@ SecureString terminated(const SecureString& text) {
 // Answers the first question with the password, if the server wants the answer hidden.
 struct PasswordForQuestions {
     SecureString password;
+    std::shared_ptr<std::string> said;
     std::optional<std::string> answered = {};
 
     int operator()(ssh_session session, const char* user) {
@@ -101,15 +101,18 @@ struct PasswordForQuestions {
             if (answered && wants_new_password(words))
                 return password_expired;
             const int questions = ssh_userauth_kbdint_getnprompts(session);
+            if (answered == words && questions > 0)
+                return SSH_AUTH_DENIED;
+            if (!words.empty())
+                *said = words;
             if (questions == 0)
                 continue;
-            if (answered == words)
-                return SSH_AUTH_DENIED;
             char is_shown = 0;
             ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
             if (questions > 1 || is_shown || answered)
                 return asks_more;
             answered = words;
+            said->resize(words.rfind('\n') + 1); // the question itself is the last line
             ssh_userauth_kbdint_setanswer(session, 0, password.data());
         }
     }
@@ -235,7 +238,13 @@ Answer<SignInAnswer> SshConnection::sign_in_with_password(const SecureString& pa
 
 Answer<SignInAnswer> SshConnection::sign_in_by_questions(const SecureString& password,
                                                          const std::stop_token& stop) {
-    return sign_in(*thread_, stop, PasswordForQuestions{terminated(password)});
+    const auto said = std::make_shared<std::string>();
+    auto answer = sign_in(*thread_, stop, PasswordForQuestions{terminated(password), said});
+    if (answer) {
+        std::ranges::replace(*said, '\n', ' ');
+        answer->said = readable(*said);
+    }
+    return answer;
 }
 
 Answer<SignInAnswer> SshConnection::sign_in_with_key(std::shared_ptr<const SigningKey> key,

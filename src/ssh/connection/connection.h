@@ -37,7 +37,9 @@ struct SignInAnswer {
 
     Kind kind;
     std::vector<std::string> methods; // that the server still takes, by what it said last
-    std::string question = {};        // that the password doesn't answer, fit for display
+    // Of a sign-in by questions: what the password doesn't answer, or what the server has said beside its
+    // question, fit for display.
+    std::string said = {};
 };
 
 struct Terminal {

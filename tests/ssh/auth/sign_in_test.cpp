@@ -149,6 +149,15 @@ TEST(SignIn, WorksWithOtherServers) {
               told("This host wants more than a password, and velith can't answer its \"Code:\"."));
 }
 
+TEST(SignIn, TellsWhatTheHostSaysBesideItsQuestion) {
+    const OddSshServer locked(
+        "questions = [[('The account is locked.\\n(10 minutes left)\\nPassword: ', False)]]\n"
+        "methods = 'keyboard-interactive'\n");
+    EXPECT_EQ(
+        sign_in(locked.port(), PasswordLogin{wrong}),
+        told("Password authentication failed. The host said: \"The account is locked. (10 minutes left)\""));
+}
+
 TEST(SignIn, TellsWhyTheHostHangsUp) {
     const TemporaryFolder folder;
     const auto notice = (folder / "notice").string();

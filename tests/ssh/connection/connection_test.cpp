@@ -18,7 +18,7 @@ std::string text_of(const SshConnection::Answer<SignInAnswer>& answer) {
     std::string text = answer->kind == Kind::signed_in          ? "signed in"
                        : answer->kind == Kind::partial          ? "partial"
                        : answer->kind == Kind::password_expired ? "expired"
-                       : answer->kind == Kind::asks_more        ? "asks " + answer->question
+                       : answer->kind == Kind::asks_more        ? "asks " + answer->said
                                                                 : "denied";
     for (const auto& method : answer->methods)
         text += " " + method;

@@ -36,6 +36,12 @@ test("whoever can't give a host its key is asked for another login", () => {
   expect(asked('of others')).toMatchObject({ refusal: { lacksKey: true } })
 })
 
+test('a refusal comes with what the host has said to it', () => {
+  const failure = `Failed to connect: ${password}. The host said: "The account is "locked"."`
+  const asked = questionAfter({ id: 'web' } as Host, failure, undefined)
+  expect(asked).toMatchObject({ refusal: { said: 'The account is "locked".' } })
+})
+
 test.each([
   'Failed to connect: Authentication failed: SSH Key not loaded: gone. Load it first.',
   'Failed to open SFTP session: Not found: Identity not loaded: gone. Load it first.',

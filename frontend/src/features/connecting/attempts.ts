@@ -4,6 +4,7 @@ import {
   failedJumpHost,
   hasAcceptedKey,
   lacksLogin,
+  saidWithRefusal,
   wantsKey,
   wasRefused,
   wasTurnedAway,
@@ -164,5 +165,6 @@ export function questionAfter(target: Host, failure: string, tried: Found | unde
   const lacksKey = wantsKey(failure) && !canWrite(host.teamId)
   if (!wasRefused(failure) && !lacksKey) return undefined
   const login = tried?.typed.find(login => login.host.id === host.id)
-  return { host, target, refusal: { identityId, login, lacksKey, acceptedKey: hasAcceptedKey(failure) } }
+  const reason = { lacksKey, acceptedKey: hasAcceptedKey(failure), said: saidWithRefusal(failure) }
+  return { host, target, refusal: { identityId, login, ...reason } }
 }

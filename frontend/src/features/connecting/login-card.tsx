@@ -140,7 +140,7 @@ function Replaced({ host, identity }: { host: Host; identity: Entry | undefined 
   )
 }
 
-const WhyAsked = ({ host, target, wasRefused, lacksKey, refusedKey, acceptedKey }: Asked) => (
+const WhyAsked = ({ host, target, wasRefused, lacksKey, said, refusedKey, acceptedKey }: Asked) => (
   <>
     {target.id !== host.id && (
       <p>
@@ -167,6 +167,12 @@ const WhyAsked = ({ host, target, wasRefused, lacksKey, refusedKey, acceptedKey 
           'This host wants an SSH key, not just a password.'
         ) : (
           'The host refused this sign-in.'
+        )}
+        {said && (
+          <>
+            {' '}
+            It said: <bdi>"{said}"</bdi>
+          </>
         )}
       </ErrorLine>
     )}

@@ -29,6 +29,8 @@ export interface Asked {
   wasRefused: boolean
   /** It has refused a password because it wants a key. */
   lacksKey: boolean
+  /** What the host has said to the refusal. */
+  said: string | undefined
   /** The key that the host has refused. */
   refusedKey: string | undefined
   /** The key that the host has accepted, after which it wants a password as well. */
@@ -61,6 +63,7 @@ export interface Question {
     /** What somebody had typed or chosen for it. */
     login?: Login | undefined
     lacksKey?: boolean
+    said?: string | undefined
     /** Its key was right, and a password is wanted as well. */
     acceptedKey?: boolean
   }
@@ -89,6 +92,7 @@ export async function questionFor({ host, target, refusal }: Question, isForAgen
     username: typed?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined && !(refusal.acceptedKey && !typed),
     lacksKey: refusal?.lacksKey ?? false,
+    said: refusal?.said,
     refusedKey: refusal?.acceptedKey ? undefined : key?.label,
     acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,
