@@ -73,7 +73,9 @@ test('a notice takes the pointer over an open dialog, and dismissing it leaves t
 test('a chosen file needs its passphrase, and brings the certificate beside it', async () => {
   const fingerprint = makeKeyFile('signed', 'open sesame')
   makeKeyFile('authority')
-  run('ssh-keygen', ['-s', `${home}/authority`, '-I', 'me', '-V', '20200101:20900615', `${home}/signed.pub`])
+  const sign = end =>
+    run('ssh-keygen', ['-s', `${home}/authority`, '-I', 'me', '-V', `20200101:${end}`, `${home}/signed.pub`])
+  sign('20900615')
   await window.click('button', 'New key')
   await window.click('radio', 'Add a key you have')
   await window.click('button', 'Choose a file…')
@@ -93,6 +95,20 @@ test('a chosen file needs its passphrase, and brings the certificate beside it',
   press('End', 'Return')
   await window.sees('Valid until 15 June 2090')
   await window.sees(fingerprint)
+  await window.click('button', 'Cancel')
+
+  // The same file again renews the certificate of the key that is here.
+  sign('20950615')
+  await dropFile(window, `${home}/signed`)
+  await keyIsRead()
+  await window.type('Passphrase', 'open sesame')
+  await window.click('button', 'Add key')
+  await dialogIsGone(window)
+  await rowsAre(window, 'mine', 'signed*')
+  await window.reload()
+  await focusIsOn(window, 'SSH keys')
+  press('End', 'Return')
+  await window.sees('Valid until 15 June 2095')
   await window.click('button', 'Cancel')
 })
 

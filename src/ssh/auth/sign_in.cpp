@@ -5,6 +5,7 @@
 #include "utils/log.h"
 
 #include <algorithm>
+#include <ctime>
 #include <fmt/ranges.h>
 
 namespace velith::ssh {
@@ -22,6 +23,9 @@ constexpr char key_first[] = "This host wants an SSH key, not just a password. E
 constexpr char other_key_first[] =
     "This host wants another SSH key or another user, and takes no password instead. Edit the host to "
     "change them.";
+constexpr char new_certificate_first[] =
+    "This host wants an SSH key whose certificate hasn't expired. Add the key's file again, with the new "
+    "certificate beside it.";
 constexpr char more_than_password[] =
     "This host wants more than a password, and velith can't answer its \"{}\".";
 constexpr char key_not_password[] = "The host accepted the key, but not the password.";
@@ -77,6 +81,11 @@ SigningKeys signing_keys(const keys::ParsedKey& key, const std::optional<SecureS
     }
     keys.push_back(std::make_shared<SigningKey>(SigningKey{key.public_blob(), sign}));
     return keys;
+}
+
+bool has_expired(const SecureString& certificate) {
+    const auto read = keys::parse_certificate(certificate.view());
+    return read && read->validBefore <= static_cast<std::uint64_t>(std::time(nullptr));
 }
 
 Result<keys::ParsedKey, std::string>
@@ -216,7 +225,11 @@ Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, co
     if (!keys.empty())
         fault = KeyFault::refused;
     const bool password_needs_key = security_key && security_key->password_needs_key;
-    if (TRY(sign_in(connection, keys, password, stop, password_needs_key)) == Proof::password)
+    auto proof = sign_in(connection, keys, password, stop, password_needs_key);
+    if (const auto key = key_of(login.method); !proof && proof.error().text == other_key_first && key &&
+                                               key->certificate && has_expired(*key->certificate))
+        proof.error().text = new_certificate_first;
+    if (TRY(std::move(proof)) == Proof::password)
         signed_in.key_fault = fault;
     return signed_in;
 }

@@ -72,6 +72,20 @@ TEST(SignIn, TakesEveryKindOfKey) {
         }
 }
 
+TEST(SignIn, TellsThatACertificateHasExpired) {
+    const TemporaryFolder folder;
+    const auto path = [&](const char* name) { return (folder / name).string(); };
+    output_of("cd " + path("") +
+              " && ssh-keygen -q -t ed25519 -N '' -f ca && ssh-keygen -q -t ed25519 -N '' "
+              "-f key && ssh-keygen -q -s ca -I anna -n anna -V 20200101:20200102 key.pub");
+    const SshServer server("PasswordAuthentication no\nKbdInteractiveAuthentication no\nTrustedUserCAKeys " +
+                           path("ca.pub"));
+    const KeyLogin login{secret_file(path("key")), {}, secret_file(path("key-cert.pub"))};
+    EXPECT_EQ(sign_in(server.port(), login),
+              told("This host wants an SSH key whose certificate hasn't expired. Add the key's file again, "
+                   "with the new certificate beside it."));
+}
+
 // Other tests run beside this one, and so do installations. The thread has a copy of /etc to change.
 TEST(SignIn, GoesOnWhileThisComputerGetsAnAccount) {
     std::thread([] {

@@ -140,7 +140,16 @@ function Replaced({ host, identity }: { host: Host; identity: Entry | undefined 
   )
 }
 
-const WhyAsked = ({ host, target, wasRefused, lacksKey, said, refusedKey, acceptedKey }: Asked) => (
+const WhyAsked = ({
+  host,
+  target,
+  wasRefused,
+  lacksKey,
+  said,
+  refusedKey,
+  hasExpired,
+  acceptedKey,
+}: Asked) => (
   <>
     {target.id !== host.id && (
       <p>
@@ -161,7 +170,7 @@ const WhyAsked = ({ host, target, wasRefused, lacksKey, said, refusedKey, accept
           </>
         ) : refusedKey ? (
           <>
-            The host refused the key <bdi>"{refusedKey}"</bdi>.
+            The host refused the key <bdi>"{refusedKey}"</bdi>.{hasExpired && ' Its certificate has expired.'}
           </>
         ) : lacksKey ? (
           'This host wants an SSH key, not just a password.'

@@ -57,7 +57,11 @@ test.each<[string, Partial<Host>, object]>([
     { authType: 'identity', identityId: 'mine' },
     { storedIn: mine, refusedKey: 'laptop' },
   ],
-  ['a key', { authType: 'publicKey', sshKeyId: 'key' }, { storedIn: 'host', refusedKey: 'laptop' }],
+  [
+    'a key',
+    { authType: 'publicKey', sshKeyId: 'key' },
+    { storedIn: 'host', refusedKey: 'laptop', hasExpired: true },
+  ],
   ["a team's password", { authType: 'password', passwordLength: 6, teamId: 't' }, { storedIn: undefined }],
   ["a team's identity", { authType: 'identity', identityId: 'ours' }, { storedIn: undefined }],
   [
@@ -66,7 +70,7 @@ test.each<[string, Partial<Host>, object]>([
     { storedIn: undefined },
   ],
 ])('when %s is refused, a new login replaces it only where nobody else reads it', async (_, login, asked) => {
-  const key = { entryId: 'key', label: 'laptop' } as Entry
+  const key = { entryId: 'key', label: 'laptop', certValidBefore: 1 } as Entry
   useVault.setState({ entries: new Map([mine, ours, key].map(entry => [entry.entryId, entry])) })
   const question = await questionFor({
     ...about({ ...host, ...login }),

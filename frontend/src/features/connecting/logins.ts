@@ -33,6 +33,8 @@ export interface Asked {
   said: string | undefined
   /** The key that the host has refused. */
   refusedKey: string | undefined
+  /** That key's certificate has run out, which no server tells. */
+  hasExpired: boolean
   /** The key that the host has accepted, after which it wants a password as well. */
   acceptedKey: Entry | undefined
   /**
@@ -77,6 +79,9 @@ interface AskedInTab extends Asked {
 /** The tabs that wait for somebody to say with what to sign in, by their ids. */
 export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>(() => ({ asked: {} }))
 
+/** One that is valid for ever has an end below 0. */
+const hasExpired = ({ certValidBefore: end = -1 }: Partial<Entry> = {}) => end >= 0 && end * 1000 < Date.now()
+
 export async function questionFor({ host, target, refusal }: Question, isForAgent = false): Promise<Asked> {
   const refusedId = refusal?.identityId
   const typed = refusal?.login
@@ -94,6 +99,7 @@ export async function questionFor({ host, target, refusal }: Question, isForAgen
     lacksKey: refusal?.lacksKey ?? false,
     said: refusal?.said,
     refusedKey: refusal?.acceptedKey ? undefined : key?.label,
+    hasExpired: hasExpired(key),
     acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,
     keep: typed?.keep ?? false,

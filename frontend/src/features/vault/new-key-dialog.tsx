@@ -11,8 +11,9 @@ import { Segments } from '@/ui/segments'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { generatedKey, importedKey, keyTypeName } from './keys'
+import { ownOf } from '../account/team-store'
 import { sameAccount } from '../records/records'
-import { createEntry, type Entry } from '../records/vault-store'
+import { createEntry, updateEntry, useVault, type Entry } from '../records/vault-store'
 import { useNewSecurityKey, type NewSecurityKey } from './use-new-security-key'
 
 const SecurityKeyStep = lazy(() => import('./security-key-steps'))
@@ -95,6 +96,12 @@ export function NewKeyDialog({
         ? importedKey(given.text, passphrase, given.path)
         : generatedKey(source, comment, passphrase),
     )
+    // The file of a key that is here already brings its new certificate, which hosts and identities use at once.
+    const known = ownOf(useVault.getState().entries.values(), vault).find(
+      ({ fingerprint }) => fingerprint === key.fingerprint,
+    )
+    const { certificate } = key
+    if (known && certificate) return onAdded(await updateEntry(known, { certificate }))
     const name = label.trim() || usualLabel || key.comment || `${keyTypeName(key.keyType)} key`
     onAdded(await createEntry('ssh-key', { ...key, label: name }, { teamId: vault }))
   }
