@@ -45,6 +45,9 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
 }
 
 std::optional<known_hosts::Pin> known_key(const known_hosts::KnownHosts& known, const HostKeyContext& host) {
+        // The question says that it is the same key as before. That speaks only for one that was compared.
+        if (!is_confirmed(known, host, fingerprint))
+            judgement.expected.reset();
     if (const auto* noted = known.noted(host.place()))
         return *noted;
     if (const auto* former = host.former_place ? known.noted(*host.former_place) : nullptr)

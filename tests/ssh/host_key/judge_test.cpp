@@ -63,6 +63,10 @@ TEST(Judge, DecidesByWhatIsKnown) {
         }
         const auto with_identity = [&] { return text_of(judge(known, host, {}, "i1", shown)); };
         EXPECT_EQ(with_identity(), asks_for_identity ? credential : decisions[0]);
+        if (asks_for_identity)
+            EXPECT_EQ(judge(known, host, {}, "i1", shown).expected,
+                      pin && pin->confirmed ? Synced(shown) : Synced())
+                << "nobody has compared it, and the question would say that it is the same as before";
         known.approve({"h1", "i1", "web:22", "SHA256:old"});
         EXPECT_EQ(with_identity(), asks_for_identity ? credential : decisions[0]);
         known.approve({"h1", "i1", "web:22", shown});
