@@ -15,8 +15,8 @@ namespace velith::ssh::known_hosts {
 // A host key that the person has confirmed counts for that address, that way through jump hosts and that
 // vault. One's own also counts for teams' hosts that are reached the same way. One that was confirmed without
 // jump hosts counts behind any, for the same hosts. A tab that is connected again takes it along when its
-// host is reached otherwise by then. Until such a key is there, velith sends no password: not to sign in, not
-// for sudo, not for agents.
+// host is reached otherwise by then. Where the person trusts a server's new key, the old one ends by all
+// ways. Until such a key is there, velith sends no password: not to sign in, not for sudo, not for agents.
 
 // Where a key is met: a teammate's host can have any address, and a jump host can lead from there to any
 // machine.

@@ -129,6 +129,9 @@ Result<void, std::string> HostKeyVerifier::remember(const Case& presented, const
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
         const bool counts_here = known.confirmed(place, key.fingerprint);
         const bool is_taken_along = !counts_here && is_confirmed(known, host, key.fingerprint);
+        // The server has a new key: whoever has the old one must not pass for it by another way either.
+        if (judgement.decision == Decision::ask && judgement.question == HostKeyQuestionKind::changed)
+            known.forget(host.hostname, host.port, judgement.expected);
         if (judgement.decision == Decision::ask || is_taken_along)
             known.confirm(place, key.fingerprint, key.type);
         // It may count from elsewhere. If it changes here later, that must not look like a new server. A key

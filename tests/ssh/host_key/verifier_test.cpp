@@ -167,6 +167,19 @@ TEST_F(Verifier, WarnsOfAChangedKeyAlsoWhereItCountedFromElsewhere) {
         << "it still counts here, though the person has trusted another one where it came from";
 }
 
+// A server is set up anew because somebody has its old key. That one counted for it by all ways.
+TEST_F(Verifier, EndsTheOldKeyByAllWaysWhenTheNewOneIsTrusted) {
+    ASSERT_TRUE(access().update([](KnownHosts& known) { known.confirm({"web:2222"}, old); }));
+    load_host(old);
+    host_.way = {"gate:22"};
+    EXPECT_EQ(judge(known(), host_, {}, {}, old).decision, Decision::trust);
+    EXPECT_EQ(verify(), "trusted");
+    const Judgement changed{Decision::ask, shown, HostKeyQuestionKind::changed};
+    EXPECT_EQ(judge(known(), host_, {}, {}, old), changed);
+    host_.way = {};
+    EXPECT_EQ(judge(known(), host_, {}, {}, old).decision, Decision::ask);
+}
+
 TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
     answer_ = [this] {
         load_host(old, "other");
