@@ -50,6 +50,13 @@ bool KnownHosts::is_approved(std::string_view host_id, std::string_view identity
     });
 }
 
+std::optional<std::string> KnownHosts::last_seen(std::string_view host_id, std::string_view endpoint) const {
+    for (const auto& approval : approvals)
+        if (approval.hostId == host_id && approval.identityId.empty() && approval.endpoint == endpoint)
+            return approval.fingerprint;
+    return std::nullopt;
+}
+
 void KnownHosts::approve(Approval approval) {
     const auto earlier = std::ranges::find_if(approvals, [&](const Approval& earlier) {
         return earlier.hostId == approval.hostId && earlier.identityId == approval.identityId;

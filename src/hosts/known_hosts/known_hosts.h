@@ -49,7 +49,7 @@ BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed, type))
 // the server stays the same. There is at most one for a host and an identity.
 struct Approval {
     std::string hostId;
-    std::string identityId;
+    std::string identityId; // empty for a team's host by itself, of which it tells the key that was last seen
     std::string endpoint;
     std::string fingerprint;
 
@@ -71,6 +71,8 @@ struct KnownHosts {
     void note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
     bool is_approved(std::string_view host_id, std::string_view identity_id,
                      std::string_view fingerprint) const;
+    // The key that a team's host had when it was last reached at that address, by whichever way.
+    std::optional<std::string> last_seen(std::string_view host_id, std::string_view endpoint) const;
     // Replaces an earlier approval for the same host and identity.
     void approve(Approval approval);
     // Forgets the servers with this address, or only the one with that key, wherever their keys count, and

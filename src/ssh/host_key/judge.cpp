@@ -10,12 +10,17 @@ bool is_confirmed(const known_hosts::KnownHosts& known, const HostKeyContext& ho
 
 namespace {
 
+// The key that a team's host had by whichever way. Teammates can change its record and its jump hosts.
+std::optional<std::string> last_seen(const known_hosts::KnownHosts& known, const HostKeyContext& host) {
+    return host.team_id ? known.last_seen(host.host_id, host.place().endpoint) : std::nullopt;
+}
+
 Judgement judge_key(const known_hosts::KnownHosts& known, const HostKeyContext& host, HostKeyPolicy policy,
                     std::string_view fingerprint) {
     using enum Decision;
-    const auto& recorded = host.synced_fingerprint;
     const auto* pin = known.noted(host.place());
-    const auto noted = pin ? std::optional(pin->fingerprint) : std::nullopt;
+    const auto noted = pin ? std::optional(pin->fingerprint) : last_seen(known, host);
+    const auto& recorded = host.synced_fingerprint;
     const auto& expected = noted ? noted : recorded;
     if (is_confirmed(known, host, fingerprint))
         return {trust, expected};
@@ -40,18 +45,20 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
     if (would_go_on && identity_id && !known.is_approved(host.host_id, *identity_id, fingerprint)) {
         judgement.decision = Decision::ask;
         judgement.question = HostKeyQuestionKind::credential;
+        // The question says that it is the same key as before. That speaks only for one that was compared.
+        if (!is_confirmed(known, host, fingerprint))
+            judgement.expected.reset();
     }
     return judgement;
 }
 
 std::optional<known_hosts::Pin> known_key(const known_hosts::KnownHosts& known, const HostKeyContext& host) {
-        // The question says that it is the same key as before. That speaks only for one that was compared.
-        if (!is_confirmed(known, host, fingerprint))
-            judgement.expected.reset();
     if (const auto* noted = known.noted(host.place()))
         return *noted;
     if (const auto* former = host.former_place ? known.noted(*host.former_place) : nullptr)
         return *former;
+    if (const auto seen = last_seen(known, host))
+        return known_hosts::Pin{*seen};
     if (host.synced_fingerprint)
         return known_hosts::Pin{*host.synced_fingerprint};
     const auto* confirmed = known.confirmed(host.place());

@@ -140,6 +140,8 @@ Result<void, std::string> HostKeyVerifier::remember(const Case& presented, const
             known.note(place, key.fingerprint, key.type);
         if (identity)
             known.approve({host.host_id, *identity, place.endpoint, key.fingerprint});
+        if (host.team_id)
+            known.approve({host.host_id, "", place.endpoint, key.fingerprint});
     });
     if (!updated && updated.error().account_changed)
         return Fail(updated.error().text);

@@ -180,6 +180,19 @@ TEST_F(Verifier, EndsTheOldKeyByAllWaysWhenTheNewOneIsTrusted) {
     EXPECT_EQ(judge(known(), host_, {}, {}, old).decision, Decision::ask);
 }
 
+// Its gateway now leads to a teammate's machine, and the record has lost the key.
+TEST_F(Verifier, WarnsWhenATeamsHostHasAnotherKeyByAnotherWay) {
+    hosts_.lock()->find("h1")->teamId = host_.team_id = "t1";
+    host_.way = {"gate:22"};
+    EXPECT_EQ(verify(), "trusted");
+    host_.way = {"mallorys:22"};
+    EXPECT_EQ(judge(known(), host_, {}, {}, "SHA256:another"),
+              (Judgement{Decision::ask, shown, HostKeyQuestionKind::changed}));
+    EXPECT_EQ(judge(known(), host_, {}, {}, shown).question, HostKeyQuestionKind::first_use);
+    host_.hostname = "other";
+    EXPECT_EQ(judge(known(), host_, {}, {}, "SHA256:another").question, HostKeyQuestionKind::first_use);
+}
+
 TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
     answer_ = [this] {
         load_host(old, "other");
