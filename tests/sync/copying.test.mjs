@@ -8,7 +8,8 @@ import { join as pathOf } from 'node:path'
 import { test } from 'node:test'
 
 import { startServer } from '../window/server.mjs'
-import { act, addTeamHost, catchUp, failsWith, join, newPeople, newTeam, standIn } from './people.mjs'
+import { newDevice } from './device.mjs'
+import { act, addTeamHost, catchUp, failsWith, join, newPeople, newTeam, standIn, trust } from './people.mjs'
 import { copiesOn, cutOff, hostsOf, mend } from './steps.mjs'
 
 const planOf = (person, wish) =>
@@ -201,6 +202,19 @@ test('who moves a host without its sign-in goes on using it, and has it in the r
   assert.deepEqual(await signInsOn(b, teamId), [asking, asking])
   const remembered = ['none', undefined, 'secret']
   assert.deepEqual(await signInsOn(a, teamId), [remembered, remembered])
+
+  const other = await (await newDevice(t, standIn, trust)).signInAs(a.email)
+  await catchUp(other)
+  const proposed = async name => {
+    const id = await other.rememberedLogins.likelyIdentity(hostIn(other, teamId, name))
+    return id && entriesOf(other).find(({ entryId }) => entryId === id).label
+  }
+  assert.deepEqual([await proposed('gate'), await proposed('web')], ['root@gate', 'root@web'])
+  await b.hosts.updateHost(hostIn(b, teamId, 'gate').id, { host: 'bobs.example' })
+  await catchUp(b, other)
+  assert.deepEqual([await proposed('gate'), await proposed('web')], [undefined, undefined])
+  await b.hosts.updateHost(hostIn(b, teamId, 'gate').id, { host: gate.host })
+  await catchUp(b, a)
 
   await copy(a, { ids: [web.id], to: null, isMove: true })
   assert.deepEqual(await signInsOn(a, null), [

@@ -1130,6 +1130,7 @@ export interface EntryMetadata {
   hasCertificate?: boolean
   certValidBefore?: number
   icon?: string
+  madeFor?: string
 }
 
 export interface ExportHostRef {
@@ -1770,6 +1771,7 @@ export interface LoginInput {
   hostId: string
   isForAgents?: boolean
   loginDigest: string
+  addressHash?: string
   identityId?: string | null
   username: string
   password?: string | null
@@ -2783,6 +2785,7 @@ export interface TypedLogin {
   identityId: string
   username: string
   isStored: boolean
+  addressHash: string
 }
 
 export interface UpdateEntryInput {

@@ -15,6 +15,7 @@ struct LoginInput {
     std::string hostId;
     json::Defaulted<bool> isForAgents;
     std::string loginDigest; // that the host had when somebody was asked
+    json::Defaulted<std::string> addressHash;
     // One of the vault, which somebody has chosen for now. Otherwise they have typed the rest.
     std::optional<std::string> identityId;
     std::string username;
@@ -22,7 +23,8 @@ struct LoginInput {
     std::optional<std::string> sshKeyId;
 };
 BOOST_DESCRIBE_STRUCT(LoginInput, (),
-                      (hostId, isForAgents, loginDigest, identityId, username, password, sshKeyId))
+                      (hostId, isForAgents, loginDigest, addressHash, identityId, username, password,
+                       sshKeyId))
 
 Result<void, Refusal> vm_keep_login(VaultManagerState& vault, hosts::HostManagerState& hosts,
                                     const LoginInput& input) {
@@ -41,7 +43,12 @@ Result<void, Refusal> vm_keep_login(VaultManagerState& vault, hosts::HostManager
     const auto entries = vault.lock();
     if (entries->owner_epoch() != manager->owner_epoch()) // the vault is just being locked
         return Fail(key_manager::StaleOwner());
-    entries->keep_login({input.hostId, input.isForAgents, input.loginDigest, id, input.username},
+    entries->keep_login({.hostId = input.hostId,
+                         .isForAgents = input.isForAgents,
+                         .loginDigest = input.loginDigest,
+                         .identityId = id,
+                         .username = input.username,
+                         .addressHash = input.addressHash},
                         std::move(typed));
     return {};
 }

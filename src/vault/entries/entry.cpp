@@ -135,6 +135,7 @@ Result<DecryptedVaultEntry, VaultError> parse_identity_payload(const json::Value
         identity.tags = json::texts_of(*tags->array());
     identity.created_at = TRY(created_at(payload));
     identity.icon = icon_of(payload);
+    identity.made_for = json::text_member(payload, "madeFor");
     return identity;
 }
 
@@ -145,7 +146,8 @@ EntryMetadata build_entry_metadata(std::string_view entry_id, const DecryptedVau
                 .label = identity->label,
                 .username = identity->username,
                 .createdAt = identity->created_at,
-                .icon = identity->icon};
+                .icon = identity->icon,
+                .madeFor = identity->made_for};
 
     const auto& key = std::get<SshKey>(entry);
     EntryMetadata metadata{.entryId = std::string(entry_id),

@@ -48,6 +48,7 @@ struct Identity {
     std::optional<std::vector<std::string>> tags;
     std::int64_t created_at = 0;
     std::optional<std::string> icon;
+    std::optional<std::string> made_for; // a hash of the address for which it was remembered
 };
 
 using DecryptedVaultEntry = std::variant<SshKey, Identity>;
@@ -72,10 +73,11 @@ struct EntryMetadata {
     json::Omitted<bool> hasCertificate;
     json::Omitted<std::int64_t> certValidBefore; // in seconds; -1 for ever
     json::Omitted<std::string> icon;
+    json::Omitted<std::string> madeFor;
 };
 BOOST_DESCRIBE_STRUCT(EntryMetadata, (),
                       (entryId, entryType, label, fingerprint, keyType, username, createdAt, hasCertificate,
-                       certValidBefore, icon))
+                       certValidBefore, icon, madeFor))
 
 EntryMetadata build_entry_metadata(std::string_view entry_id, const DecryptedVaultEntry& entry);
 

@@ -86,7 +86,7 @@ test('a jump host without a login gets the identity that somebody has chosen for
   )
   const hosts = [
     { id: 'web', authType: 'none', jumpHostIds: ['gate', 'plain', 'unknown'] },
-    { id: 'gate', authType: 'none', username: 'me', host: 'gate', loginDigest: 'gate 1' },
+    { id: 'gate', authType: 'none', username: 'me', host: 'gate', port: 22, loginDigest: 'gate 1' },
     { id: 'plain', authType: 'publicKey', sshKeyId: 'key' },
     { id: 'unknown', authType: 'none' },
   ] as Host[]

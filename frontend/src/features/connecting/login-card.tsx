@@ -10,24 +10,10 @@ import { byName, listed } from '@/ui/words'
 import { needsLogin } from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { kindOf, usableEntry, useEntryOptions, useVault, type Entry } from '../records/vault-store'
+import { usableEntry, useEntryOptions, type Entry } from '../records/vault-store'
 import type { Asked, Login } from './logins'
 
 const byHand = '-'
-
-/**
- * The identity of one's own vault with which somebody most likely signs in to a team's host: whoever has moved it there
- * without its sign-in has that left at home, and on their other devices nothing else tells.
- */
-export function likelyIdentity({ teamId, name, username }: Host): string | undefined {
-  if (!teamId) return undefined
-  const own = [...useVault.getState().entries.values()].filter(
-    entry => !entry.teamId && kindOf(entry) === 'identity' && (!username || entry.username === username),
-  )
-  const leftByMove = own.filter(({ label }) => label === `${username}@${name}`)
-  const [found, ...others] = leftByMove.length > 0 ? leftByMove : own
-  return others.length === 0 ? found?.entryId : undefined
-}
 
 /** Whether the host names a key or identity that isn't there, or that it may not use. */
 const hasLostSignIn = (host: Host) =>
@@ -49,11 +35,8 @@ export function LoginCard({
   onCancel: () => void
 }) {
   const identities = useEntryOptions('identity', null)
-  const [likely] = useState(() =>
-    asked.wasRefused || asked.acceptedKey ? undefined : likelyIdentity(asked.host),
-  )
-  const [waitsForTab] = useState(isUnexpected || likely !== undefined)
-  const [identityId, setIdentityId] = useState(likely ?? byHand)
+  const [waitsForTab] = useState(isUnexpected || asked.likely !== undefined)
+  const [identityId, setIdentityId] = useState(asked.likely ?? byHand)
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
   const [keep, setKeep] = useState(asked.keep)

@@ -9,7 +9,8 @@ import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
 import { keepLogin, loginsTo, questionFor, saveLogin } from './logins'
 
-const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
+const login = { username: 'ada', authType: 'none', loginDigest: '1' } as const
+const host = { id: 'web', name: 'web', host: 'web.lan', port: 22, ...login } as Host
 const typedFor = (host: Host) => ({
   host,
   isForAgents: false,
@@ -30,8 +31,9 @@ const typedTo = async (target: Host, isForAgent = false) => (await loginsTo(targ
 /** What the back end keeps. */
 let kept: TypedLogin[]
 
-const backEnd = (command: string, { input, hostId, identityId }: Record<string, any>) => {
+const backEnd = (command: string, { input, hostId, identityId, hostname }: Record<string, any>) => {
   if (command === 'vm_list_logins') return kept
+  if (command === 'fingerprint_hostname_hash') return hostname
   if (command === 'vm_keep_login')
     kept.push({ ...input, identityId: input.identityId ?? `typed ${kept.length}` })
   else if (command === 'vm_forget_login')
@@ -183,4 +185,17 @@ test('only a login that a connection has tried is stored, and none that was forg
   kept = [row!]
   useAccount.setState({ account: null as never })
   expect(await typedTo(host, true)).toEqual([])
+})
+
+test('what was typed for a host serves it only by the same way', async () => {
+  const web = { ...host, jumpHostIds: ['gate'] }
+  const reachedBy = (address: string) =>
+    useHosts.setState({
+      hosts: new Map([web, { ...host, id: 'gate', host: address }].map(host => [host.id, host])),
+    })
+  reachedBy('gate.lan')
+  await keepLogin(typedFor(web))
+  expect(await identityFor(web)).toBe('typed 0')
+  reachedBy('mallorys.lan')
+  expect(await identityFor(web)).toBeUndefined()
 })

@@ -5,7 +5,15 @@ import type { Address, TypedLogin } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
-import { approveLogins, needsLogin, rememberedLogin, rememberLogin } from '../hosts/remembered-logins'
+import {
+  addressHash,
+  approveLogins,
+  likelyIdentity,
+  needsLogin,
+  rememberedLogin,
+  rememberLogin,
+  typedLogins,
+} from '../hosts/remembered-logins'
 import { addressesTo, routeOf } from '../hosts/route'
 import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
@@ -24,6 +32,8 @@ export interface Asked {
   host: Host
   /** Whether the login is for agents. Whoever lets an agent through a jump host hasn't let it work there. */
   isForAgents: boolean
+  /** The identity that is chosen already. */
+  likely: string | undefined
   username: string
   /** The host has refused what was tried. */
   wasRefused: boolean
@@ -94,6 +104,7 @@ export async function questionFor({ host, target, refusal }: Question, isForAgen
     host,
     isForAgents: isForAgent && host.id === target.id,
     target,
+    likely: refusal ? undefined : await likelyIdentity(host),
     username: typed?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined && !(refusal.acceptedKey && !typed),
     lacksKey: refusal?.lacksKey ?? false,
@@ -159,8 +170,8 @@ async function chosenIdentity(host: Host, typed: TypedLogin[], isForAgent: boole
  */
 export async function loginsTo(target: Host, isForAgent: boolean) {
   const { hosts } = useHosts.getState()
-  const kept = await callCommand('vm_list_logins')
   const route = routeOf(target, hosts).flatMap(id => hosts.get(id) ?? [])
+  const kept = await typedLogins(route)
   const chosen = new Map<Host, string>()
   for (const host of route) {
     const identityId = await chosenIdentity(host, kept, isForAgent && host.id === target.id)
@@ -198,7 +209,14 @@ export async function keepLogin(login: Login): Promise<void> {
   const username = useVault.getState().entries.get(identityId ?? '')?.username ?? login.username
   const typed = identityId ? { identityId } : { password, sshKeyId: key?.entryId }
   await callCommand('vm_keep_login', {
-    input: { hostId: host.id, isForAgents, loginDigest: host.loginDigest, username, ...typed },
+    input: {
+      hostId: host.id,
+      isForAgents,
+      loginDigest: host.loginDigest,
+      addressHash: await addressHash(host),
+      username,
+      ...typed,
+    },
   })
   untried.set(host.id, login)
 }
@@ -238,7 +256,13 @@ export function saveLogin(login: Login) {
 async function storeTyped({ host, username, password, key }: Login): Promise<string> {
   const { entryId } = await createEntry(
     'identity',
-    { label: `${username}@${host.name}`, username, password, ...(key && { sshKeyId: key.entryId }) },
+    {
+      label: `${username}@${host.name}`,
+      username,
+      password,
+      madeFor: await addressHash(host),
+      ...(key && { sshKeyId: key.entryId }),
+    },
     { teamId: null },
   )
   await approveLogins([{ hostId: host.id, identityId: entryId, hostname: host.host, port: host.port }])

@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { fakeShell } from '@/bridge/fake-shell'
 
 import { useAccount } from '../account/store'
-import { useVault } from '../records/vault-store'
-import { rememberedLogin } from './remembered-logins'
+import { useVault, type Entry } from '../records/vault-store'
+import { likelyIdentity, rememberedLogin } from './remembered-logins'
 import { useHosts } from './store'
 import type { Host } from './types'
 
@@ -12,7 +12,10 @@ const host = { id: 'web', host: 'web.lan', port: 22, username: 'ada', authType: 
 const withPassword = { ...host, authType: 'password', passwordLength: 6 } as const
 const withoutIdentity = { ...host, authType: 'identity' } as const
 const withIdentity = { ...host, authType: 'identity', identityId: 'theirs' } as const
+const gate = { id: 'gate', host: 'gate.lan', port: 22, username: 'ada' } as Host
+const behindGate = { ...host, jumpHostIds: ['gate'] }
 const here = 'ada@web.lan:22'
+const hereBehindGate = 'ada@gate.lan › web.lan:22'
 
 test.each([
   ['a host without a login', host, { addressHash: here, beforeStored: 0 }, true],
@@ -20,6 +23,8 @@ test.each([
   ['another user', { ...host, username: 'root' }, { addressHash: here, beforeStored: 0 }, false],
   ['another address', { ...host, host: 'db.lan' }, { addressHash: here, beforeStored: 0 }, false],
   ['another port', { ...host, port: 2222 }, { addressHash: here, beforeStored: 0 }, false],
+  ['a way through a jump host', behindGate, { addressHash: here, beforeStored: 0 }, false],
+  ['the same way', behindGate, { addressHash: hereBehindGate, beforeStored: 0 }, true],
   ['a login that the host got later', withPassword, { addressHash: here, beforeStored: 0 }, false],
   ['a login that was refused', withPassword, { addressHash: here, beforeStored: 1 }, true],
   [
@@ -41,7 +46,7 @@ test.each([
     locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
   })
   useAccount.setState({ account: { userId: 'u' } as never })
-  useHosts.setState({ hosts: new Map([['web', record]]) })
+  useHosts.setState({ hosts: new Map([record, gate].map(host => [host.id, host])) })
   useVault.setState({ entries: new Map([['mine', { entryId: 'mine' } as never]]) })
   const { calls } = fakeShell((command, { hostname, port }) =>
     command === 'fingerprint_hostname_hash'
@@ -54,4 +59,33 @@ test.each([
   // From now on it knows where it belongs.
   const stored = calls.find(({ command }) => command === 'cache_execute_sql_batch')
   expect(JSON.stringify(stored ?? '').includes(here)).toBe(row.addressHash === null)
+})
+
+const made = (entryId: string, madeFor?: string, more?: object) =>
+  ({
+    entryId,
+    entryType: 'identity',
+    label: 'ada@web',
+    username: 'ada',
+    teamId: null,
+    madeFor,
+    ...more,
+  }) as Entry
+
+test.each<[string, Partial<Host>, string | undefined]>([
+  ['what was made for just its address', {}, 'kept'],
+  ['what was made for its way through a jump host', { jumpHostIds: ['gate'] }, 'behind'],
+  ['nothing once it leads elsewhere, whatever its name and user', { host: 'mallorys.lan' }, undefined],
+  ['nothing once its jump host leads elsewhere', { jumpHostIds: ['mallorys'] }, undefined],
+  ["nothing that isn't a team's, which has what it needs", { teamId: null }, undefined],
+])('a team host without a sign-in is offered %s', async (_, changes, expected) => {
+  const entries = [made('any'), made('kept', here), made('theirs', here, { teamId: 't' })]
+  entries.push(made('behind', hereBehindGate))
+  useAccount.setState({ account: { userId: 'u' } as never })
+  useVault.setState({ entries: new Map(entries.map(entry => [entry.entryId, entry])) })
+  const mallorys = { ...gate, id: 'mallorys', host: 'mallorys.lan' }
+  const web = { ...host, teamId: 't', ...changes }
+  useHosts.setState({ hosts: new Map([web, gate, mallorys].map(host => [host.id, host])) })
+  fakeShell((_, { hostname, port }) => `${hostname}:${port}`)
+  expect(await likelyIdentity(web)).toBe(expected)
 })

@@ -1,6 +1,6 @@
 // The identities that somebody has remembered for hosts. Only this device knows of them, also for a team's hosts.
 import { callCommand } from '@/bridge'
-import type { HostLogin } from '@/bridge/commands.gen'
+import type { HostLogin, TypedLogin } from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
 import { announceRecords } from '../records/changes'
@@ -15,7 +15,8 @@ import {
   statement,
   type Statement,
 } from '../records/records'
-import { usableEntry, useVault } from '../records/vault-store'
+import { kindOf, usableEntry, useVault } from '../records/vault-store'
+import { addressesTo, destinationText } from './route'
 import { useHosts } from './store'
 import type { Host, Place } from './types'
 
@@ -43,24 +44,51 @@ export const needsLogin = (host: Credentials) =>
     fido2Key: host.fido2KeyId,
   }[host.authType]
 
-// Keyed by the host's object: each change of a host makes a new object, which then gets a new hash.
-const hashes = new WeakMap<object, string>()
+// By the hosts' objects, of which each change makes a new one.
+const hashes = new WeakMap<object, { address: string; hash: string }>()
 
 /**
- * A hash of the user, address and port for which a login was remembered. Whoever reads the rows of a locked vault
- * learns nothing from it. The user is the record's: the hosts page gives a host the user of its identity.
+ * A hash of the user, the address and the way through jump hosts for which somebody gave a login: behind another jump
+ * host, the address can be another machine's. Whoever reads the rows of a locked vault learns nothing from it. The user
+ * is the record's: the hosts page gives a host the user of its identity.
  */
-async function addressHash(host: Pick<Host, 'id' | 'username' | 'host' | 'port'>): Promise<string> {
+export async function addressHash(host: SignsIn): Promise<string> {
+  const { hosts } = useHosts.getState()
+  const { username } = hosts.get(host.id) ?? host
+  const address = `${username}@${destinationText(addressesTo(host, hosts))}`
   const known = hashes.get(host)
-  if (known) return known
-  const { username } = useHosts.getState().hosts.get(host.id) ?? host
+  if (known?.address === address) return known.hash
   const hash = await callCommand('fingerprint_hostname_hash', {
-    hostname: `${username}@${host.host}`,
+    hostname: address,
     port: host.port,
     expectedUserId: currentUserId(),
   })
-  hashes.set(host, hash)
+  hashes.set(host, { address, hash })
   return hash
+}
+
+/** What people have typed for these hosts, as long as the way there is the same. */
+export async function typedLogins(hosts: readonly Host[]): Promise<TypedLogin[]> {
+  const logins = await callCommand('vm_list_logins')
+  const ofHost = async (host: Host) => {
+    const typed = logins.filter(({ hostId }) => hostId === host.id)
+    const here = typed.length > 0 && (await addressHash(host))
+    return typed.filter(({ addressHash }) => addressHash === here)
+  }
+  return (await eachOf(hosts, 8, ofHost)).flat()
+}
+
+/**
+ * The identity that was made for just this team's host, by its address: whoever moves a host to a team without its
+ * sign-in has that left at home, and on their other devices nothing else tells.
+ */
+export async function likelyIdentity(host: Host): Promise<string | undefined> {
+  const made = [...useVault.getState().entries.values()].filter(
+    entry => !entry.teamId && kindOf(entry) === 'identity' && entry.madeFor,
+  )
+  if (!host.teamId || made.length === 0) return undefined
+  const here = await addressHash(host)
+  return made.filter(({ madeFor }) => madeFor === here).sort((a, b) => b.createdAt - a.createdAt)[0]?.entryId
 }
 
 async function serves(host: Host, { identityId, addressHash: hash, beforeStored }: Row): Promise<boolean> {
@@ -144,6 +172,7 @@ async function rememberingSignIn(host: SignsIn, target: SignsIn) {
     type: 'identity',
     label: `${username}@${name}`,
     username,
+    madeFor: await addressHash(target),
     ...(authType === 'password' ? { password } : { sshKeyId: keyId }),
   })
   return [await remember(id, [inserting(identityTable, id, sealed, { teamId: null })])]

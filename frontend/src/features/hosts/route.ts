@@ -4,12 +4,17 @@ import { addressText } from './address'
 import { longestRoute } from './machine'
 import type { Host } from './types'
 
+type Reached = Pick<Host, 'id' | 'host' | 'port' | 'jumpHostIds'>
+
 /**
  * The ids of all hosts that a connection passes, the target's last. The first jump host is itself reached through its
  * own jump hosts. The list ends where a host would come twice, or soon after there are too many: the back end refuses
  * such a route.
  */
-export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[] {
+export function routeOf(
+  target: Pick<Host, 'id' | 'jumpHostIds'>,
+  hosts: ReadonlyMap<string, Host>,
+): string[] {
   const route = [target.id]
   let jumps = target.jumpHostIds
   while (jumps?.[0] && !route.includes(jumps[0]) && route.length <= longestRoute + 1) {
@@ -22,7 +27,7 @@ export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[
 const between = ' › '
 
 /** The addresses that a connection passes, the target's last. */
-export function addressesTo(target: Host, hosts: ReadonlyMap<string, Host>): Address[] {
+export function addressesTo(target: Reached, hosts: ReadonlyMap<string, Host>): Address[] {
   const jumpHostIds = routeOf(target, hosts).slice(0, -1)
   const route = [...jumpHostIds.flatMap(id => hosts.get(id) ?? []), target]
   return route.map(({ host: hostname, port }) => ({ hostname, port }))

@@ -13,7 +13,7 @@ import type { LeftFields } from '@/ui/use-left-fields'
 import { useEntryOptions, useVault } from '../records/vault-store'
 import { EntryField } from '../vault/entry-field'
 import { faultsOf, type Draft } from './host-draft'
-import { forgetLogins, rememberedLogin } from './remembered-logins'
+import { forgetLogins, rememberedLogin, typedLogins } from './remembered-logins'
 import type { Host, SignIn } from './types'
 
 /** What each part of the host dialog works with. */
@@ -83,8 +83,7 @@ function OtherLogin({ host }: { host: Host }) {
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(() => {
     const read = async () => {
-      const logins = await callCommand('vm_list_logins')
-      setTyped(logins.filter(({ hostId, isStored }) => hostId === host.id && !isStored))
+      setTyped((await typedLogins([host])).filter(({ isStored }) => !isStored))
       setIdentityId(await rememberedLogin(host))
     }
     read().catch(reportFailure('Could not read the remembered login'))

@@ -43,6 +43,8 @@ export interface Entry extends Origin {
   createdAt: number
   hasCertificate?: boolean
   certValidBefore?: number
+  /** A hash of the address for which an identity was remembered. */
+  madeFor?: string
   /** The key of an identity. */
   sshKeyId?: string
   tags?: string[]
@@ -75,6 +77,7 @@ export interface IdentityPayload {
   sshKeyId?: string | null
   notes?: string | null
   tags?: string[] | null
+  madeFor?: string
 }
 
 interface Vault {

@@ -45,6 +45,7 @@ async function restoringHost(copy: Envelope, present: SealedRow): Promise<Statem
       includePassword: true,
     })
     const { authType, passwordLength, jumpHostIds = null } = metadata
+    const here = { id: present.id, authType, passwordLength, jumpHostIds: jumpHostIds ?? [] }
     const { sshKeyId = null, fido2KeyId = null, identityId = null } = metadata
     const isOwn = !copy.teamId && present.teamId !== null
     const takesPassword = !isOwn && copied.authType === 'password'
@@ -60,9 +61,9 @@ async function restoringHost(copy: Envelope, present: SealedRow): Promise<Statem
     return [
       storing(hostTable, present, { ...present, ...changed }),
       ...(isOwn
-        ? (
-            await rememberingSignIns([[copied, { ...copied, id: present.id, authType, passwordLength }]])
-          ).flatMap(({ statements }) => statements)
+        ? (await rememberingSignIns([[copied, { ...copied, ...here }]])).flatMap(
+            ({ statements }) => statements,
+          )
         : []),
     ]
   } finally {
