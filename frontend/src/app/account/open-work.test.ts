@@ -18,12 +18,17 @@ vi.mock('@/features/windows/close-others', () => ({
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 /** Locks the vault beside another window, which holds this tab. */
-async function lockBeside(tab: object, jobs: object[] = []) {
+async function lockBeside(tab: object, jobs: object[] = [], running = {}) {
   const open = state(
     { other: { id: 'other', tabIds: ['t'] } },
     { t: { id: 't', panes: null, metadata: {}, ...tab } },
   )
-  fakeShell(command => ({ session_get_state: open, sftp_list_jobs: jobs })[command] ?? null)
+  const answers = {
+    session_get_state: open,
+    sftp_list_jobs: jobs,
+    update_get_runtime_activity_snapshot: running,
+  }
+  fakeShell(command => answers[command as keyof typeof answers] ?? null)
   await useSessionStore.getState().initialize()
   useSessionStore.setState({ state: open })
   let question: ReturnType<typeof useClosingQuestion>
@@ -41,11 +46,14 @@ test('whoever closes the vault gets the tabs that were open, also those of other
   expect(run.mock.calls[0]![0]).toMatchObject([{ panes: [{ id: 't' }] }])
 })
 
-test('a transfer of another window and a file of this computer are named before the vault closes', async () => {
+test('a transfer of another window, a file of this computer and the work of agents are named before the vault closes', async () => {
   const file = { path: '/home/anna/notes', stamp: null, isDirty: true }
   useFileEditorStore.setState({ files: { [localFileId]: file } })
   const jobs = ['running', 'completed'].map(status => ({ jobId: status, status, localPath: '/a' }))
-  const { run, asked } = await lockBeside({ type: 'sftp', sftpSessionId: 's' }, jobs)
+  const running = { activeAgentActions: 1 }
+  const { run, asked } = await lockBeside({ type: 'sftp', sftpSessionId: 's' }, jobs, running)
   expect(run).not.toHaveBeenCalled()
-  expect(asked).toBe('1 unfinished transfer will be cancelled. The unsaved changes in notes will be lost.')
+  expect(asked).toBe(
+    '1 unfinished transfer will be cancelled. The unsaved changes in notes will be lost. 1 action of AI agents will end.',
+  )
 })
