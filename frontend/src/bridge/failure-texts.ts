@@ -95,7 +95,7 @@ export function changeMeanwhile(text: string): 'changed' | 'gone' | undefined {
 }
 
 /** Whether a save has left the old file half written. */
-export const hasWrittenPart = (text: string) => withoutKind(text).startsWith('Failed to write the whole file')
+export const hasWrittenPart = (text: string) => text.includes('Failed to write the whole file')
 
 /** Whether a program has saved its copy once more while that was sent. */
 export const wasSavedMeanwhile = (text: string) =>

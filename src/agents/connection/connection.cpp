@@ -134,8 +134,12 @@ Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::
         case exit_status: result.exit_code = event->status; break;
         case exit_signal: result.exit_signal = signal_name(event->signal); break;
         case end_of_file: break;
-        case lost: result.was_lost = true; [[fallthrough]];
-        case closed: has_ended = true; break;
+        case closed:
+        case lost:
+            // Where agents lose a right, velith itself closes the connection.
+            result.was_lost = event->kind == lost || (!result.has_ended() && use_.lock()->is_closing);
+            has_ended = true;
+            break;
         }
     }
     result.out = out.finish();

@@ -36,6 +36,8 @@ struct ExecOutput {
     bool timed_out = false;
     bool was_lost = false; // with its connection
 
+    bool has_ended() const { return exit_code || exit_signal; }
+
     // The text that the agent gets.
     std::string render(std::chrono::seconds timeout) const;
 };

@@ -288,7 +288,10 @@ Answer<void> Target::closed() {
         warn_of(dating(wish_.stop), "set the date");
     if (auto dated = std::exchange(dated_, nullptr))
         text_.modified = status_from(dated(wish_.stop).value_or(Attributes())).modified;
-    return noted(closing_(wish_.stop));
+    auto closed = noted(closing_(wish_.stop));
+    is_refused_ =
+        false; // whoever tells only now that there is no room would tell it too late for the old text
+    return closed;
 }
 
 // Fails if the old file has another text by now than its writer knows. Called right before it goes.

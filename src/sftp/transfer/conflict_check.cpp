@@ -100,8 +100,12 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
         return false;
     if (there.kind == Kind::regular && size <= run.source.size) {
         const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
-        if (size == 0 || has_half(run, {.size = size, .written_path = destination_of(run.job).path}, compare))
+        const auto path = destination_of(run.job).path;
+        if (size == 0 || has_half(run, {.size = size, .written_path = path}, compare)) {
+            if (is_known && size > 0 && compare == Compare::all)
+                run.note_half(path, size); // a run that stalled couldn't
             return true;
+        }
         if (run.cancel.stop_requested())
             return Fail(JobStatus::Cancelled);
         // If the connection is lost, nothing tells what is there.

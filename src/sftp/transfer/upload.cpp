@@ -233,7 +233,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
         if (target.is_old_itself())
             run.begin_old_file();
         const auto is_equal = send_and_read_back(run, source, target);
-        if (!is_equal && target.turn_to_old())
+        if (!is_equal && go_on(run) && target.turn_to_old())
             continue;
         if (!TRY(is_equal)) {
             if (target.kept() == 0)

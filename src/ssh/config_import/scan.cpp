@@ -152,6 +152,12 @@ Result<SshConfigScan, std::string> scan(const fs::path& path, ConfigFs& files, c
         return found;
     found.exists = true;
     auto config = TRY(parse_config(path, TRY(std::move(text)).view(), files, context));
+    // A user that stands before any host is also that of jump hosts without an entry of their own.
+    for (const auto index : config.blocks.front().settings)
+        if (const auto& setting = config.settings[index]; setting.key == "user" && !setting.is_left_out) {
+            found.localUser = setting.value;
+            break;
+        }
     auto [hosts, skipped] = TRY(resolve_all(config));
 
     KeyFiles key_files(files, context);

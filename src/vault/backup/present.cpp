@@ -33,11 +33,24 @@ Likeness likeness_of(const Identity& identity) {
     return likeness;
 }
 
+std::optional<std::string> login_of(const hosts::DecryptedSshHost& host) {
+    switch (host.authType) {
+        using enum hosts::SshHostAuthType;
+    case public_key: return host.sshKeyId;
+    case identity: return host.identityId;
+    case fido2_key: return host.fido2KeyId;
+    default: return std::nullopt;
+    }
+}
+
 Likeness likeness_of(const hosts::DecryptedSshHost& host) {
     const auto machine = digest_of({host.host, std::to_string(host.port), host.username});
-    const auto rest = digest_of({host.name, json::word_of(host.authType), view_of(host.password),
-                                 host.notes.value_or(""), json::to_text(host.portForwards)});
-    return {rest + machine, machine, {}, host.jumpHostIds};
+    auto forwards = json::parse(json::to_text(host.portForwards)).value_or(json::Value());
+    forwards.sort(); // an import sorts their members, and the page doesn't
+    const bool has_password = host.authType == hosts::SshHostAuthType::password;
+    const auto rest = digest_of({host.name, has_password ? "password" : "", view_of(host.password),
+                                 host.notes.value_or(""), json::write(forwards)});
+    return {rest + machine, machine, {}, host.jumpHostIds, login_of(host)};
 }
 
 Likeness likeness_of(const DecryptedVaultEntry& entry) {
@@ -90,6 +103,9 @@ Whole whole(const Likeness& likeness, const Likenesses& beside, const Likenesses
         if (named)
             whole.certificate += named->certificate;
     }
+    // An import drops a login that neither the backup nor the vault has.
+    if (likeness.login && (find_in(beside, *likeness.login) || find_in(elsewhere, *likeness.login)))
+        whole.text += "login";
     return whole;
 }
 

@@ -24,9 +24,10 @@ BOOST_DESCRIBE_STRUCT(PresentFolder, (), (id, name, parentId))
 // By what entries are compared. It doesn't reveal their secrets.
 struct Likeness {
     std::string itself;
-    std::string as_named;           // by this the entries that name it are compared
-    std::string certificate;        // of a key, empty if it has none
-    std::vector<std::string> named; // the ids of a host's jump hosts, or of an identity's key
+    std::string as_named;                  // by this the entries that name it are compared
+    std::string certificate;               // of a key, empty if it has none
+    std::vector<std::string> named;        // the ids of a host's jump hosts, or of an identity's key
+    std::optional<std::string> login = {}; // the id of a host's key or identity
 };
 
 using Likenesses = std::unordered_map<std::string, Likeness>; // by the entries' ids

@@ -14,7 +14,7 @@ TEST_F(Commands, TellHowTheyEnded) {
     EXPECT_EQ(*activity().back().exitCode, 3);
     EXPECT_EQ(run("kill $$"), "exit_signal: TERM\nstdout: (empty)\nstderr: (empty)\n");
     EXPECT_TRUE(run("kill -USR2 $$").starts_with("exit_signal: Custom(\"USR2\")\n"));
-    EXPECT_EQ(run("echo begun; kill -KILL $PPID; sleep 9"), // its sshd, and so the connection
+    EXPECT_EQ(run("echo begun; sleep 1; kill -KILL $PPID; sleep 9"), // its sshd, and so the connection
               "exit_code: unknown\nconnection_lost: the connection ended while this ran; output may be "
               "missing, and the command may not have finished\nstdout:\nbegun\nstderr: (empty)\n");
     EXPECT_EQ(last_entry(), "command allowed: Connection lost");

@@ -227,6 +227,7 @@ TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     for (const auto& [type, places, text] :
          {std::tuple{PacketType::lstat, std::set{1}, "Failed to create temp file"},
           {PacketType::write, {1, 2}, "Failed to write content"}, // also in the old file's place
+          {PacketType::close, {2}, "Failed to close temp file"},
           {PacketType::rename, {2}, "Failed to rename temp file to target"}}) {
         ScriptedSftpServer server(refusing(type, places));
         use(server.client());

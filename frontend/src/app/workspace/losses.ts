@@ -89,9 +89,11 @@ export function lossesOf(panes: readonly Tab[]): string {
   )
 }
 
-export async function describeWork(): Promise<string> {
-  const { activeAgentActions } = await callCommand('update_get_runtime_activity_snapshot')
-  const agents = activeAgentActions && `${counted(activeAgentActions, 'action')} of AI agents will end.`
+/** What of the vault's own work would end, and of its agents' if they lose it too. */
+export async function describeWork(endsAgents = true): Promise<string> {
+  const running = endsAgents ? await callCommand('update_get_runtime_activity_snapshot') : undefined
+  const actions = running?.activeAgentActions
+  const agents = actions && `${counted(actions, 'action')} of AI agents will end.`
   const own = isWorking() && 'An import or a backup is not finished yet and may be lost.'
   return [own, agents].filter(Boolean).join(' ')
 }

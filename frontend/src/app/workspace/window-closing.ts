@@ -51,7 +51,7 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
       others: handsOver ? 0 : parkedUnsavedCount(),
     },
     describeSaves(copies, { beside: await savedBeside(copies) }),
-    await describeWork(),
+    await describeWork(isLast),
   )
   const tabs = isLast ? getTabs() : getWindowSessionTabs(id)
   return questionAbout(closing, { tabs, forwards: isLast ? forwardCount() : 0, losses })

@@ -1,6 +1,7 @@
 import { callCommand, listenWindowEvent, shell, useSubscription, type Release } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
+import { useAgents } from '@/features/agents/store'
 import { useFileEditorStore } from '@/features/editor/store'
 import { fileSessionsEnded } from '@/features/files/connect'
 import { copiesOf, savesUnderWay } from '@/features/programs/copies'
@@ -28,6 +29,7 @@ export function useWindowGuard() {
     useFileEditorStore(({ files }) => Object.values(files).some(file => file.isDirty)),
     useIsWorking(),
     useHasParkedUnsaved(),
+    useAgents(({ state }) => state?.running === true), // what agents do shows in no tab
   ]
   const isNeeded = reasons.includes(true)
   useSubscription(() => {

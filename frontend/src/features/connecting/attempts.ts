@@ -19,7 +19,7 @@ import type { Host } from '../hosts/types'
 import { ask as askPerson, dropPromptsOf, type Answer, type Question as Prompted } from '../prompts/store'
 import { recordEntryUse, useVault } from '../records/vault-store'
 import { agentOfConnection } from '../session/agent-tabs'
-import { loginsTo, type Question } from './logins'
+import { forgetTyped, loginsTo, type Question } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
@@ -159,10 +159,10 @@ export function questionAfter(target: Host, failure: string, tried: Found | unde
   if (lacksLogin(failure)) return { host, target }
   const { overrideIdentityId, jumpOverrideIdentityIds } = tried?.input ?? {}
   const identityId = host.id === target.id ? overrideIdentityId : jumpOverrideIdentityIds?.[host.id]
-  if (identityId && wasTurnedAway(failure))
-    callCommand('vm_forget_login', { hostId: host.id, identityId }).catch(ignore)
-  // Whoever can't edit the host and its key can still choose an identity of their own.
-  const lacksKey = wantsKey(failure) && !canWrite(host.teamId)
+  if (identityId && wasTurnedAway(failure)) forgetTyped(host.id, identityId).catch(ignore)
+  // Whoever can't edit the host and its key can still choose an identity of their own, and so can who has done so.
+  const isOwnChoice = host.teamId !== null && useVault.getState().entries.has(identityId ?? '')
+  const lacksKey = wantsKey(failure) && (!canWrite(host.teamId) || isOwnChoice)
   if (!wasRefused(failure) && !lacksKey) return undefined
   const login = tried?.typed.find(login => login.host.id === host.id)
   const reason = { lacksKey, acceptedKey: hasAcceptedKey(failure), said: saidWithRefusal(failure) }

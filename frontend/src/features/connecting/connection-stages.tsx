@@ -2,7 +2,7 @@ import { Check, Circle, CircleAlert, TriangleAlert, Unplug } from 'lucide-react'
 import { useRef, useState, type ReactNode } from 'react'
 
 import { reasonOf } from '@/bridge'
-import { needsOtherIdentity, vaultWasLocked } from '@/bridge/failure-texts'
+import { isAboutLogin, needsOtherIdentity, vaultWasLocked } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
@@ -153,6 +153,8 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
   }
   const { errorMessage } = tab.metadata
   const hasFailed = errorMessage !== null && errorMessage !== vaultWasLocked
+  // Where a jump host took no login, that one has to be edited.
+  const atFault = host && isAboutLogin(errorMessage ?? '') ? hostOfFailure(host, errorMessage ?? '') : host
   const remedy =
     host && needsOtherIdentity(errorMessage ?? '')
       ? {
@@ -175,7 +177,9 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
             <Button variant="ghost" onClick={() => closePane(tab)}>
               Close
             </Button>
-            {host && canWrite(host.teamId) && <Button onClick={() => setEditing(true)}>Edit host</Button>}
+            {atFault && canWrite(atFault.teamId) && (
+              <Button onClick={() => setEditing(true)}>Edit host</Button>
+            )}
             <ReconnectAll />
             <Button
               variant="primary"
@@ -187,8 +191,8 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
           </>
         }
       />
-      {isEditing && host && (
-        <HostDialog host={host} address={undefined} folderId={host.folderId} onClose={endEditing} />
+      {isEditing && atFault && (
+        <HostDialog host={atFault} address={undefined} folderId={atFault.folderId} onClose={endEditing} />
       )}
     </>
   )

@@ -221,6 +221,12 @@ export async function keepLogin(login: Login): Promise<void> {
   untried.set(host.id, login)
 }
 
+/** Forgets what was typed for a host, also as something that this window would store once it has worked. */
+export function forgetTyped(hostId: string, identityId: string) {
+  untried.delete(hostId)
+  return callCommand('vm_forget_login', { hostId, identityId })
+}
+
 /** Stores a login that is to be kept. Called only once it has worked: what is stored is never replaced by a guess. */
 export function saveLogin(login: Login) {
   const { host, isForAgents, identityId, username, password, key, keep, storedIn } = login

@@ -55,7 +55,9 @@ const hashes = new WeakMap<object, { address: string; hash: string }>()
 export async function addressHash(host: SignsIn): Promise<string> {
   const { hosts } = useHosts.getState()
   const { username } = hosts.get(host.id) ?? host
-  const address = `${username}@${destinationText(addressesTo(host, hosts))}`
+  // The host's own port is hashed beside it.
+  const way = [...addressesTo(host, hosts).slice(0, -1), { hostname: host.host, port: 22 }]
+  const address = `${username}@${destinationText(way)}`
   const known = hashes.get(host)
   if (known?.address === address) return known.hash
   const hash = await callCommand('fingerprint_hostname_hash', {

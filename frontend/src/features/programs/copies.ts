@@ -150,7 +150,7 @@ async function sendUntilCurrent(watchId: string, overwrites: boolean) {
   uploads.delete(watchId)
   if (!copy) return
   // The back end reports the copy once more as soon as the new save is whole.
-  if (failure && wasSavedMeanwhile(failure))
+  if (failure && wasSavedMeanwhile(failure) && !copy.isCutOff)
     return emitEvent('sftp://file-session-taken-over', copy.sessionId)
   if (failure) return noteUnsent(copy, failure)
 
@@ -328,7 +328,8 @@ async function onStopped(watchId: string, isCutOff = false) {
   if (!copy) return
   void tellOfFilesBeside(copy)
   if (isCutOff || isUnsent(copy)) change(watchId, { hasEnded: true, isCutOff })
-  if (isUnsent(copy)) return
+  // An upload that is under way tells at its end.
+  if (isUnsent(copy) && (!isCutOff || uploads.has(watchId))) return
   if (isCutOff) return noteUnsent(copy, 'The program broke off while it saved. Its text may not be whole.')
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return

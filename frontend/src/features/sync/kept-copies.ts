@@ -19,7 +19,7 @@ import {
   type Envelope,
   type SealedRow,
 } from '../records/records'
-import { forgettingLeftTeams } from '../teams/cache'
+import { forgettingLeftTeams } from './left-teams'
 import { restoringElsewhere } from './restoring'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'

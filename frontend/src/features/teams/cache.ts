@@ -5,6 +5,7 @@ import { listMetadata } from '../account/metadata'
 import { roles, type Policy, type Role } from '../account/team-store'
 import { recordTables } from '../records/kinds'
 import { query, statement, storingMetadata } from '../records/records'
+import { forgettingLeftTeams } from '../sync/left-teams'
 import type { KeyChain } from './chain'
 
 export interface StoredTeam {
@@ -103,22 +104,6 @@ export const storingTeam = (
   storingChain(userId, id, keyChain),
   storingMetadata(policyKey(userId, id), JSON.stringify(policy ?? null)),
 ]
-
-/** Deletes the keys of lost teams under which no change and no copy is sealed any more. */
-export const forgettingLeftTeams = (userId: string) =>
-  statement(
-    `DELETE FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1 AND "inviteStatus" = 'left' AND "teamId" NOT IN (${[
-      'sync_queue',
-      'sync_quarantine',
-      'dead_letter_queue',
-    ]
-      .map(
-        queue =>
-          `SELECT coalesce(json_extract("payload", '$.teamId'), '') FROM ${queue} WHERE "cacheOwnerUserId" = ?1`,
-      )
-      .join(' UNION ')})`,
-    userId,
-  )
 
 /**
  * Removes a team from this device. The pin of its chain stays. Queued changes stay too: the server will refuse them,

@@ -6,6 +6,8 @@ import { Band } from '@/ui/band'
 import { focusPage } from '@/ui/focus'
 import { reportFailure } from '@/ui/notices'
 
+import { focusPane } from '../session/focus'
+
 /**
  * The name of the agent that uses each session's terminal. It is kept while the terminal is hidden: when that shows
  * again, the band above it is there at once, and the terminal has its final size.
@@ -23,7 +25,7 @@ export const takeOver = (sessionId: string) =>
   )
 
 /** Says that an agent reads this terminal and types into it, for as long as one does. */
-export function AgentBand({ sessionId }: { sessionId: string }) {
+export function AgentBand({ sessionId, paneId }: { sessionId: string; paneId: string }) {
   const name = useAgentOf(sessionId)
   useSubscription(async () => {
     const read = paced(async () => {
@@ -36,8 +38,12 @@ export function AgentBand({ sessionId }: { sessionId: string }) {
   }, [sessionId])
   if (name === undefined) return null
 
+  const take = () => {
+    focusPane(paneId) // what is typed next is meant for this terminal
+    takeOver(sessionId)
+  }
   return (
-    <Band look="agent" icon={Bot} actions={{ 'Take over': () => takeOver(sessionId) }}>
+    <Band look="agent" icon={Bot} actions={{ 'Take over': take }}>
       <bdi>{name}</bdi> is using this terminal
     </Band>
   )

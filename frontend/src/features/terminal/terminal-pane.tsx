@@ -76,7 +76,9 @@ export function TerminalPane({ tab, isFocused }: Props) {
   }, [isFocused, isAsked, tab.status, coming])
   return (
     <div className="group/enter flex size-full flex-col">
-      {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
+      {tab.status === 'connected' && tab.sshSessionId && (
+        <AgentBand sessionId={tab.sshSessionId} paneId={tab.id} />
+      )}
       <BroadcastBand tab={tab} />
       <ConnectionBand tab={tab} />
       {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
