@@ -27,7 +27,8 @@ const surfaces = EditorView.theme({
   '.cm-searchMatch-selected': { backgroundColor: 'transparent', outline: '1px solid var(--warning-mark)' },
   '&.cm-focused .cm-matchingBracket': { backgroundColor: tint('--foreground', 15) },
   '&.cm-focused .cm-nonmatchingBracket': { backgroundColor: 'transparent' },
-  '.cm-specialChar': { color: 'var(--editor-invalid)' },
+  '.cm-specialChar': { color: 'var(--editor-invalid)', unicodeBidi: 'isolate' },
+  '.cm-invisible::after': { content: '"•"' },
 })
 
 const syntax = HighlightStyle.define([

@@ -169,3 +169,13 @@ test('a letter under a pile of marks is drawn with few of them, and saved with a
   expect(buffer.view.contentDOM.textContent).toBe(`a${'\u0301'.repeat(16)}`)
   expect(buffer.version().content).toBe(content)
 })
+
+test('characters that would not be seen are marked, and no element takes their place', () => {
+  const { contentDOM } = new TextBuffer('/log', '\u001b[32mINFO\t\u202eon\u200b', () => {}).view
+  expect([...contentDOM.querySelectorAll('.cm-specialChar')].map(({ textContent }) => textContent)).toEqual([
+    '\u001b',
+    '\u202e',
+    '\u200b',
+  ])
+  expect(contentDOM.querySelector('[contenteditable=false]')).toBeNull()
+})

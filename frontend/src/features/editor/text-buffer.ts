@@ -21,7 +21,6 @@ import {
   EditorView,
   highlightActiveLine,
   highlightActiveLineGutter,
-  highlightSpecialChars,
   keymap,
   lineNumbers,
 } from '@codemirror/view'
@@ -32,6 +31,7 @@ import { canHaveColours, loadGrammar } from './languages'
 import { editorTheme } from './editor-theme'
 import { Finder, finding } from './finding'
 import { withoutPiles } from './piles'
+import { showSpecialCharacters } from './special-characters'
 import { indentationOf, putTogether, takeApart, type TextForm } from './text-form'
 
 /** A text as it stood at one moment. */
@@ -176,7 +176,7 @@ export class TextBuffer {
       lineNumbers(),
       highlightActiveLine(),
       highlightActiveLineGutter(),
-      highlightSpecialChars(),
+      showSpecialCharacters,
       withoutPiles,
       drawSelection(),
       bracketMatching(),

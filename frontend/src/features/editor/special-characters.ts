@@ -1,0 +1,31 @@
+import { Decoration, MatchDecorator, ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
+
+/** Control characters, and others that don't show or turn the direction of the text. */
+const specials =
+  /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028\u2029\u202a-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/gu
+
+const special = Decoration.mark({ class: 'cm-specialChar' })
+const invisible = Decoration.mark({ class: 'cm-specialChar cm-invisible' })
+
+const matcher = new MatchDecorator({
+  regexp: specials,
+  // The web view draws the first 32 itself.
+  decoration: ([character]) => (character === '\t' ? null : character < ' ' ? special : invisible),
+})
+
+/**
+ * Shows what wouldn't be seen in the text, by its look alone. CodeMirror's own way puts an element in the place of each
+ * such character, and among those the web view crashes when somebody types and selects quickly.
+ */
+export const showSpecialCharacters = ViewPlugin.fromClass(
+  class {
+    decorations
+    constructor(view: EditorView) {
+      this.decorations = matcher.createDeco(view)
+    }
+    update(update: ViewUpdate) {
+      this.decorations = matcher.updateDeco(update, this.decorations)
+    }
+  },
+  { decorations: plugin => plugin.decorations },
+)
