@@ -104,8 +104,8 @@ test('it is split, walked through, searched and closed', async () => {
   press('Escape')
   await focusIsOn(window, 'terminal lab')
   press('ctrl+shift+w')
-  await focusIsOn(window, 'terminal lab (1)')
-  await stripIs(window, 'lab (1), 2 panes*')
+  await focusIsOn(window, 'terminal lab (2)') // which was used before
+  await stripIs(window, 'lab (2), 2 panes*')
 })
 
 test("the vault is locked over its terminals and opened again, without an agent's", async () => {
@@ -114,7 +114,7 @@ test("the vault is locked over its terminals and opened again, without an agent'
   await shareHost(window, hostId)
   await use('open_terminal', { server: hostId })
   await client.close()
-  await stripIs(window, 'lab (1), 2 panes*', 'lab (3)')
+  await stripIs(window, 'lab (2), 2 panes*', 'lab (3)')
   press('ctrl+shift+o')
   await focusIsOn(window, 'Hosts')
   const isInSidebar = () => window.run(() => document.activeElement.closest('nav[aria-label=Areas]') !== null)
