@@ -1,4 +1,6 @@
-import { Decoration, MatchDecorator, ViewPlugin, type EditorView, type ViewUpdate } from '@codemirror/view'
+import { Decoration, MatchDecorator } from '@codemirror/view'
+
+import { decorating } from './decorating'
 
 /** Control characters, and others that don't show or turn the direction of the text. */
 const specials =
@@ -17,15 +19,4 @@ const matcher = new MatchDecorator({
  * Shows what wouldn't be seen in the text, by its look alone. CodeMirror's own way puts an element in the place of each
  * such character, and among those the web view crashes when somebody types and selects quickly.
  */
-export const showSpecialCharacters = ViewPlugin.fromClass(
-  class {
-    decorations
-    constructor(view: EditorView) {
-      this.decorations = matcher.createDeco(view)
-    }
-    update(update: ViewUpdate) {
-      this.decorations = matcher.updateDeco(update, this.decorations)
-    }
-  },
-  { decorations: plugin => plugin.decorations },
-)
+export const showSpecialCharacters = decorating(matcher)
