@@ -106,10 +106,10 @@ Decision decide_on_files(const HostShare& share, bool writes, bool as_root) {
 } // namespace
 
 bool is_invisible(char32_t character) {
-    for (const auto& [first, last] : invisible_ranges)
-        if (character <= last)
-            return character >= first || !text::is_assigned(character);
-    return !text::is_assigned(character);
+    const auto* range =
+        std::ranges::find_if(invisible_ranges, [&](const auto& one) { return character <= one.second; });
+    return (range != std::end(invisible_ranges) && character >= range->first) ||
+           !text::is_assigned(character);
 }
 
 bool has_shell_syntax(std::string_view text) {
@@ -150,10 +150,14 @@ HostShare capped(HostShare share, const std::optional<Limits>& limits) {
     return share;
 }
 
+bool is_lower(const Limits& now, const Limits& then) {
+    return now.commands < then.commands || now.files < then.files ||
+           (then.allows_root() && !now.allows_root());
+}
+
 bool takes_away(const HostShare& then, const HostShare& now) {
     const auto stays = [&](const std::string& rule) { return std::ranges::count(now.rules.value, rule) > 0; };
-    return now.commands < then.commands || now.files < then.files ||
-           (then.levels().allows_root() && !now.levels().allows_root()) ||
+    return is_lower(now.levels(), then.levels()) ||
            (now.commands != CommandLevel::full && !std::ranges::all_of(then.rules.value, stays));
 }
 

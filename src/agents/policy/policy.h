@@ -17,6 +17,7 @@ Result<std::string, std::string> normalize_rule(std::string_view rule);
 
 HostShare capped(HostShare share, const std::optional<Limits>& limits);
 
+bool is_lower(const Limits& now, const Limits& then);
 // Whether `now` has lower levels or lacks a rule.
 bool takes_away(const HostShare& then, const HostShare& now);
 

@@ -8,9 +8,8 @@ bool is_lowered(const HostShare& then, const HostShare& now, const AgentAction& 
     const auto is_free = [&](const HostShare& share) {
         return std::holds_alternative<Allow>(decide(share, action));
     };
-    // Of the rules only the one that allowed it counts.
-    return takes_away({then.commands, then.files, {}, then.filesAsRoot}, now) ||
-           (is_free(then) && !is_free(now));
+    return is_lower(now.levels(), then.levels()) ||
+           (is_free(then) && !is_free(now)); // the rule that allowed it has gone
 }
 
 Result<PreparedHost, std::string> prepare(const Mandate& mandate) {

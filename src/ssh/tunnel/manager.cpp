@@ -63,10 +63,8 @@ void TunnelManager::session_ended(const std::string& session_id) {
     for (const auto& host : hosts())
         for (auto& forward : host->inner.lock()->running)
             has_changed |= forward.sessions && forward.sessions->erase(session_id) > 0;
-    if (!has_changed)
-        return;
-    end_abandoned();
-    announce();
+    if (has_changed)
+        end_abandoned();
 }
 
 void TunnelManager::end_abandoned() {

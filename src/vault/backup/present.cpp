@@ -45,7 +45,7 @@ std::optional<std::string> login_of(const hosts::DecryptedSshHost& host) {
 
 Likeness likeness_of(const hosts::DecryptedSshHost& host) {
     const auto machine = digest_of({host.host, std::to_string(host.port), host.username});
-    auto forwards = json::parse(json::to_text(host.portForwards)).value_or(json::Value());
+    json::Value forwards(host.portForwards);
     forwards.sort(); // an import sorts their members, and the page doesn't
     const bool has_password = host.authType == hosts::SshHostAuthType::password;
     const auto rest = digest_of({host.name, has_password ? "password" : "", view_of(host.password),

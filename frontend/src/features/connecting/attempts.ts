@@ -159,11 +159,13 @@ export function questionAfter(target: Host, failure: string, tried: Found | unde
   if (lacksLogin(failure)) return { host, target }
   const { overrideIdentityId, jumpOverrideIdentityIds } = tried?.input ?? {}
   const identityId = host.id === target.id ? overrideIdentityId : jumpOverrideIdentityIds?.[host.id]
-  if (identityId && wasTurnedAway(failure)) forgetTyped(host.id, identityId).catch(ignore)
   // Whoever can't edit the host and its key can still choose an identity of their own, and so can who has done so.
   const isOwnChoice = host.teamId !== null && useVault.getState().entries.has(identityId ?? '')
   const lacksKey = wantsKey(failure) && (!canWrite(host.teamId) || isOwnChoice)
-  if (!wasRefused(failure) && !lacksKey) return undefined
+  if (!wasRefused(failure) && !lacksKey) {
+    if (identityId && wasTurnedAway(failure)) forgetTyped(host.id, identityId).catch(ignore)
+    return undefined
+  }
   const login = tried?.typed.find(login => login.host.id === host.id)
   const reason = { lacksKey, acceptedKey: hasAcceptedKey(failure), said: saidWithRefusal(failure) }
   return { host, target, refusal: { identityId, login, ...reason } }

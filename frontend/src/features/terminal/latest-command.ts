@@ -30,7 +30,7 @@ export class LatestCommand implements IDisposable {
   /** An Enter alone is no line: somebody may press it while a fixed command is silent. */
   noteInput(text: string) {
     if (/[^\r]\r/.test(this.#lastInput + text)) this.#shell.resolve()
-    this.#lastInput = text
+    this.#lastInput = text.slice(-1)
   }
 
   #begin() {
