@@ -757,8 +757,8 @@ TEST_P(EitherWay, AFileThatIsItsOwnDestinationIsNotEmptied) {
 }
 
 TEST_F(Transfers, WhatSomebodySavesJustAfterAnUploadStays) {
-    ScriptedSftpServer busy([&](SftpRequest& request) {
-        if (request.type == PacketType::read)
+    ScriptedSftpServer busy([&, is_saved = false](SftpRequest& request) mutable {
+        if (request.type == PacketType::read && !std::exchange(is_saved, true))
             put(there_ / "a", "a colleague's");
         return request.subject().ends_with(".tmp") // so that the old file itself is written
                    ? std::optional(request.status(StatusCode::permission_denied))
