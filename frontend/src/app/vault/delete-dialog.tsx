@@ -4,7 +4,7 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { listed } from '@/ui/words'
 
 import { removeEntries, useVault, type EntryType } from '@/features/records/vault-store'
-import { useUsers } from './users'
+import { useUsers } from '@/features/hosts/users'
 
 const nouns = { 'ssh-key': ['key', 'keys'], identity: ['identity', 'identities'] }
 

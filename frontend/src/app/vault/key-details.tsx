@@ -11,7 +11,7 @@ import { listed } from '@/ui/words'
 import { copyPart } from '@/features/vault/copying'
 import { exportKey, keyTypeName } from '@/features/vault/keys'
 import { readEntry, updateEntry, type Entry } from '@/features/records/vault-store'
-import { useUsers } from './users'
+import { useUsers } from '@/features/hosts/users'
 
 export function KeyDetails({ entry, onClose }: { entry: Entry; onClose: () => void }) {
   const { entryId } = entry

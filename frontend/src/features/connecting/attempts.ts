@@ -14,6 +14,7 @@ import { reportFailure } from '@/ui/notices'
 import { currentUserId } from '../account/store'
 import { upsertFingerprint } from '../fingerprints/store'
 import { routeOf } from '../hosts/route'
+import { signInIdOf } from '../hosts/sign-in-id'
 import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { ask as askPerson, dropPromptsOf, type Answer, type Question as Prompted } from '../prompts/store'
@@ -139,8 +140,7 @@ export function recordUse(host: Host, identityId: string | undefined) {
   // In a new tab the host that was used last comes first, and not what merely led there.
   for (const id of ids)
     placeHosts([id], { lastUsedAt: id === host.id ? lastUsedAt : lastUsedAt - 1 }).catch(ignore)
-  const entryIds = identityId ? [identityId] : [host.identityId, host.sshKeyId, host.fido2KeyId]
-  recordEntryUse(entryIds, lastUsedAt).catch(ignore)
+  recordEntryUse(identityId ?? signInIdOf(host), lastUsedAt).catch(ignore)
 }
 
 /** The host that a failure is about: the one where the connection leads, or one on the way. */

@@ -5,11 +5,12 @@ import { Checkbox } from '@/ui/checkbox'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
-import { byName, listed } from '@/ui/words'
+import { listed } from '@/ui/words'
 
 import { needsLogin } from '../hosts/remembered-logins'
-import { useHosts } from '../hosts/store'
+import { signInIdOf } from '../hosts/sign-in-id'
 import type { Host } from '../hosts/types'
+import { useUsers } from '../hosts/users'
 import { usableEntry, useEntryOptions, type Entry } from '../records/vault-store'
 import type { Asked, Login } from './logins'
 
@@ -17,9 +18,7 @@ const byHand = '-'
 
 /** Whether the host names a key or identity that isn't there, or that it may not use. */
 const hasLostSignIn = (host: Host) =>
-  !needsLogin(host) &&
-  host.authType !== 'password' &&
-  ![host.identityId, host.sshKeyId, host.fido2KeyId].some(id => usableEntry(host, id))
+  !needsLogin(host) && host.authType !== 'password' && !usableEntry(host, signInIdOf(host))
 
 /** Asks with what to sign in. It takes no focus by itself: somebody may be typing into another pane. */
 export function LoginCard({
@@ -109,16 +108,11 @@ export function LoginCard({
 
 /** Says which stored sign-in the answer replaces: the host's own, or an identity, which other hosts can have too. */
 function Replaced({ host, identity }: { host: Host; identity: Entry | undefined }) {
-  const hosts = useHosts(({ hosts }) => hosts)
-  const isOther = ({ id, authType, identityId }: Host) =>
-    id !== host.id && authType === 'identity' && identityId === identity?.entryId
-  const others = identity ? [...hosts.values()].filter(isOther).map(({ name }) => name) : []
+  const { hosts: others } = useUsers(identity ? [identity.entryId] : [], host.id)
   return (
     <p className="pl-6 text-sm text-muted-foreground">
       Once it has worked, it replaces the sign-in of {identity ? <bdi>"{identity.label}"</bdi> : 'this host'}
-      {others.length > 0 &&
-        `, which ${listed(others.toSorted(byName))} ${others.length === 1 ? 'uses' : 'use'} too`}
-      .
+      {others.length > 0 && `, which ${listed(others)} ${others.length === 1 ? 'uses' : 'use'} too`}.
     </p>
   )
 }

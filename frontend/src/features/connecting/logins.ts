@@ -15,6 +15,7 @@ import {
   typedLogins,
 } from '../hosts/remembered-logins'
 import { addressesTo, routeOf } from '../hosts/route'
+import { signInIdOf } from '../hosts/sign-in-id'
 import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { withRecords } from '../records/lock'
@@ -142,8 +143,7 @@ const ownIdentity = (host: Host) =>
 function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
   const { entries } = useVault.getState()
   if (identityId) return entries.get(entries.get(identityId)?.sshKeyId ?? '')
-  if (host.authType === 'publicKey') return usableEntry(host, host.sshKeyId)
-  return host.authType === 'fido2Key' ? usableEntry(host, host.fido2KeyId) : undefined
+  return usableEntry(host, signInIdOf(host))
 }
 
 const usualIdentity = async (host: Host) =>

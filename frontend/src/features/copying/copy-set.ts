@@ -4,7 +4,7 @@ import { needsLogin } from '../hosts/remembered-logins'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
-import { jumpHostsOf, signInIdOf, signInOf } from './dependencies'
+import { jumpHostsOf, namedIdOf, signInOf } from './dependencies'
 import type { Wish } from './plan'
 import type { Existing } from './existing'
 import { idOf, isEntry, vaultOf, type Stored } from './stored'
@@ -87,7 +87,7 @@ export class CopySet {
       (vaultOf(host) && this.wish.to) || (this.newIds.get(host.id) === host.id && host.passwordLength)
     const remembered = staysRemembered ? undefined : logins.get(host.id)
     const signIn = remembered ? entries.get(remembered) : signInOf(host, this.known)
-    if (!signIn && !signInIdOf(host)) return {}
+    if (!signIn && !namedIdOf(host)) return {}
     const identityId = signIn && (await this.#bring(signIn, adaptation))
     if (!identityId) {
       if (adaptation.givesSignIn) this.going.delete(host)
@@ -99,6 +99,6 @@ export class CopySet {
 
   async #adaptEntry(entry: Entry, adaptation: Adaptation) {
     const key = signInOf(entry, this.known)
-    if (key ? !(await this.#bring(key, adaptation)) : signInIdOf(entry)) this.withoutSignIn.add(entry)
+    if (key ? !(await this.#bring(key, adaptation)) : namedIdOf(entry)) this.withoutSignIn.add(entry)
   }
 }

@@ -1,5 +1,6 @@
 // What hosts and identities don't work without.
 import { mayUse } from '../account/team-store'
+import { signInIdOf } from '../hosts/sign-in-id'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
@@ -7,16 +8,10 @@ import { idOf, isEntry, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
 /** The id of the key or identity that the record names. */
-export function signInIdOf(record: Stored): string | undefined {
-  if (isEntry(record)) return record.sshKeyId
-  const { authType, sshKeyId, fido2KeyId, identityId } = record
-  if (authType === 'publicKey') return sshKeyId
-  if (authType === 'fido2Key') return fido2KeyId
-  return authType === 'identity' ? identityId : undefined
-}
+export const namedIdOf = (record: Stored) => (isEntry(record) ? record.sshKeyId : signInIdOf(record))
 
 export function signInOf(record: Stored, { entries }: Known): Entry | undefined {
-  const entry = entries.get(signInIdOf(record) ?? '')
+  const entry = entries.get(namedIdOf(record) ?? '')
   return entry && mayUse(record, entry) ? entry : undefined
 }
 

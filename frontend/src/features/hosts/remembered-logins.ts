@@ -17,6 +17,7 @@ import {
 } from '../records/records'
 import { kindOf, usableEntry, useVault } from '../records/vault-store'
 import { addressesTo, destinationText } from './route'
+import { signInIdOf } from './sign-in-id'
 import { useHosts } from './store'
 import type { Host, Place } from './types'
 
@@ -36,13 +37,7 @@ type Credentials = Pick<Host, 'authType' | 'passwordLength' | 'sshKeyId' | 'iden
  * say "identity" and name none.
  */
 export const needsLogin = (host: Credentials) =>
-  !{
-    none: false,
-    password: host.passwordLength,
-    publicKey: host.sshKeyId,
-    identity: host.identityId,
-    fido2Key: host.fido2KeyId,
-  }[host.authType]
+  !(host.authType === 'password' ? host.passwordLength : signInIdOf(host))
 
 // By the hosts' objects, of which each change makes a new one.
 const hashes = new WeakMap<object, { address: string; hash: string }>()
@@ -158,16 +153,15 @@ export async function approveLogins(logins: HostLogin[]): Promise<void> {
 }
 
 async function rememberingSignIn(host: SignsIn, target: SignsIn) {
-  const { name, username, authType, sshKeyId, fido2KeyId, identityId } = host
+  const { name, username, authType } = host
   if (needsLogin(host)) return []
-  const keyId = authType === 'fido2Key' ? fido2KeyId : sshKeyId
-  const namedId = authType === 'identity' ? identityId : keyId
+  const namedId = signInIdOf(host)
   if (host.teamId && authType !== 'password' && !usableEntry(host, namedId)) return []
   const remember = async (identityId: string, storing: Statement[] = []) => ({
     login: { hostId: target.id, identityId, hostname: host.host, port: host.port },
     statements: [...storing, await remembering(target, identityId)],
   })
-  if (authType === 'identity') return identityId ? [await remember(identityId)] : []
+  if (authType === 'identity') return namedId ? [await remember(namedId)] : []
   const { password } = await callCommand('host_get_data', { hostId: host.id, includePassword: true })
   const id = crypto.randomUUID()
   const sealed = await sealNew(null, identityTable, id, {
@@ -175,7 +169,7 @@ async function rememberingSignIn(host: SignsIn, target: SignsIn) {
     label: `${username}@${name}`,
     username,
     madeFor: await addressHash(target),
-    ...(authType === 'password' ? { password } : { sshKeyId: keyId }),
+    ...(authType === 'password' ? { password } : { sshKeyId: namedId }),
   })
   return [await remember(id, [inserting(identityTable, id, sealed, { teamId: null })])]
 }

@@ -283,12 +283,11 @@ export const updateEntry = (
 export const renewEntryKey = (entryType: EntryType, entryId: string) =>
   updateEntry({ entryId, entryType }, {}, true)
 
-/** Notes when entries signed in last. Using an identity uses its key, too. */
-export async function recordEntryUse(ids: readonly (string | undefined)[], lastUsedAt: number) {
+/** Notes when a key or identity signed in last. Using an identity uses its key, too. */
+export async function recordEntryUse(id: string | undefined, lastUsedAt: number) {
   const { entries } = useVault.getState()
-  const known = (id: string | undefined) => entries.get(id ?? '') ?? []
-  const used = ids.flatMap(known)
-  const all = [...used, ...used.flatMap(({ sshKeyId }) => known(sshKeyId))]
+  const used = entries.get(id ?? '')
+  const all = [used, entries.get(used?.sshKeyId ?? '')].flatMap(entry => entry ?? [])
   await batch(all.map(({ entryId, entryType }) => updating(tables[entryType], entryId, { lastUsedAt })))
 }
 

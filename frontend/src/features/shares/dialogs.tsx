@@ -10,6 +10,7 @@ import { EmailField } from '@/ui/field'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { listed } from '@/ui/words'
 
+import { signInIdOf } from '../hosts/sign-in-id'
 import { useHosts } from '../hosts/store'
 import { useVault } from '../records/vault-store'
 import { isEmail, normalEmail } from '../server/auth'
@@ -48,10 +49,9 @@ export default function ShareDialogs() {
 function neededBy(entryId: string): string[] {
   const host = useHosts.getState().hosts.get(entryId)
   if (!host) return []
-  const { authType, sshKeyId, identityId, fido2KeyId, jumpHostIds = [] } = host
-  const credential = { publicKey: sshKeyId, identity: identityId, fido2Key: fido2KeyId }[authType as string]
-  const keyOfIdentity = useVault.getState().entries.get(credential ?? '')?.sshKeyId
-  return [credential, keyOfIdentity, ...jumpHostIds].flatMap(id => (id && nameOf(id)) ?? [])
+  const signInId = signInIdOf(host)
+  const keyOfIdentity = useVault.getState().entries.get(signInId ?? '')?.sshKeyId
+  return [signInId, keyOfIdentity, ...(host.jumpHostIds ?? [])].flatMap(id => (id && nameOf(id)) ?? [])
 }
 
 /**

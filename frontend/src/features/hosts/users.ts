@@ -1,14 +1,18 @@
 import { useEffect, useState } from 'react'
 
 import { reportFailure } from '@/ui/notices'
-
 import { byName } from '@/ui/words'
-import { rememberedLogins } from '@/features/hosts/remembered-logins'
-import { useHosts } from '@/features/hosts/store'
-import { useVault } from '@/features/records/vault-store'
 
-/** The names of the hosts and identities that sign in with one of these entries, directly or through an identity. */
-export function useUsers(ids: readonly string[]) {
+import { useVault } from '../records/vault-store'
+import { rememberedLogins } from './remembered-logins'
+import { signInIdOf } from './sign-in-id'
+import { useHosts } from './store'
+
+/**
+ * The names of the identities and of all hosts but one that sign in with one of these entries, directly or through an
+ * identity.
+ */
+export function useUsers(ids: readonly string[], exceptHostId?: string) {
   const hosts = useHosts(state => state.hosts)
   const entries = useVault(state => state.entries)
   const [remembered, setRemembered] = useState<ReadonlyMap<string, string>>(new Map())
@@ -22,8 +26,8 @@ export function useUsers(ids: readonly string[]) {
   return {
     identities: identities.map(({ label }) => label).toSorted(byName),
     hosts: [...hosts.values()]
-      .filter(host =>
-        [host.sshKeyId, host.fido2KeyId, host.identityId, remembered.get(host.id)].some(id => used.has(id)),
+      .filter(
+        host => host.id !== exceptHostId && (used.has(signInIdOf(host)) || used.has(remembered.get(host.id))),
       )
       .map(({ name }) => name)
       .toSorted(byName),
