@@ -60,9 +60,10 @@ Result<void, AppError> create_tar(const std::filesystem::path& archive, const st
                                   const std::vector<std::string>& names) {
     auto command = TRY(tar_command());
     // GNU tar ends with 1 if somebody wrote to a file meanwhile, such as a log. Others have failed then.
-    auto asking = command;
-    asking.words.push_back("--version");
-    const int changed_meanwhile = TRY(run_local_command(asking, "tar")).contains("GNU") ? 1 : 0;
+    const auto is_harmless = [asking = command](int code) mutable {
+        asking.words.push_back("--version");
+        return code == 1 && run_local_command(asking, "tar").value_or("").contains("GNU");
+    };
     command.folder = folder;
     // tar takes a name with a colon for a file on another computer, unless it begins with "./".
     command.words.insert(command.words.end(), {"-czf", "./" + archive.filename().string(), "--"});
@@ -70,7 +71,7 @@ Result<void, AppError> create_tar(const std::filesystem::path& archive, const st
         TRY(archive_utils::validate_archive_component(name, "Archive source"));
         command.words.push_back("./" + name);
     }
-    TRY(run_local_command(command, "tar", {}, changed_meanwhile));
+    TRY(run_local_command(command, "tar", {}, is_harmless));
     return {};
 }
 

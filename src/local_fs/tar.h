@@ -12,11 +12,11 @@ namespace velith::local_fs {
 // The system's own tar, whatever PATH says, and without TAR_OPTIONS, which could add any option.
 Result<ProcessStart, AppError> tar_command();
 
-// Waits until the program has ended and gives its output. If it failed, which is to end with more than
-// `most_status`, the error is the program's own text. While the program runs, `check` is called many times a
-// second. When that fails, the program is killed.
+// Waits until the program has ended and gives its output. If it failed, the error is the program's own text.
+// `is_harmless` can let an exit code other than 0 pass. While the program runs, `check` is called many times
+// a second. When that fails, the program is killed.
 Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name,
                                                 const std::function<Result<void, IoError>()>& check = {},
-                                                int most_status = 0);
+                                                const std::function<bool(int code)>& is_harmless = {});
 
 } // namespace velith::local_fs

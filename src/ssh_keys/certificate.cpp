@@ -71,6 +71,10 @@ std::optional<Certificate> read_blob(const Bytes& blob) {
     return Certificate{blob, std::move(*public_key), std::move(metadata)};
 }
 
+std::uint64_t seconds_of(const Clock& clock) {
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(clock.utc_ms() / 1000, 0));
+}
+
 } // namespace
 
 Result<Certificate, std::string> read_certificate(std::string_view line) {
@@ -85,17 +89,20 @@ Result<CertificateMetadata, std::string> parse_certificate(std::string_view line
     return TRY(read_certificate(line)).metadata;
 }
 
+bool has_expired(const CertificateMetadata& certificate, const Clock& clock) {
+    const auto end = certificate.validBefore;
+    return end != 0 && end != for_ever && seconds_of(clock) >= end;
+}
+
 Result<CertificateValidation, std::string>
 validate_certificate(std::string_view certificate, std::string_view public_key, const Clock& clock) {
     auto [blob, certified_key, metadata] = TRY(read_certificate(certificate));
     const auto key = PublicKey::from_line(public_key);
     if (!key)
         return Fail(std::string("Failed to parse public key"));
-    const auto now = static_cast<std::uint64_t>(std::max<std::int64_t>(clock.utc_ms() / 1000, 0));
-    const bool has_end = metadata.validBefore != 0 && metadata.validBefore != for_ever;
     CertificateValidation validation{.matchesKey = certified_key.is_same_key(*key),
-                                     .isExpired = has_end && now >= metadata.validBefore,
-                                     .isNotYetValid = now < metadata.validAfter};
+                                     .isExpired = has_expired(metadata, clock),
+                                     .isNotYetValid = seconds_of(clock) < metadata.validAfter};
     validation.valid = validation.matchesKey && !validation.isExpired && !validation.isNotYetValid;
     validation.metadata = std::move(metadata);
     return validation;

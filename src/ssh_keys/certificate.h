@@ -56,6 +56,7 @@ Result<CertificateMetadata, std::string> parse_certificate(std::string_view line
 Result<CertificateValidation, std::string> validate_certificate(std::string_view certificate,
                                                                 std::string_view public_key,
                                                                 const Clock& clock = system_time());
+bool has_expired(const CertificateMetadata& certificate, const Clock& clock = system_time());
 // The one that lies beside a private key's file, if any.
 Result<std::optional<CompanionCertificate>, std::string>
 find_companion_certificate(const std::string& key_file);

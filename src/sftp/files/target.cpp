@@ -289,8 +289,8 @@ Answer<void> Target::closed() {
     if (auto dated = std::exchange(dated_, nullptr))
         text_.modified = status_from(dated(wish_.stop).value_or(Attributes())).modified;
     auto closed = noted(closing_(wish_.stop));
-    is_refused_ =
-        false; // whoever tells only now that there is no room would tell it too late for the old text
+    // Whoever tells only now that there is no room would tell it too late for the old text.
+    is_refused_ = false;
     return closed;
 }
 

@@ -111,7 +111,7 @@ class Target {
     std::uint64_t seen_ = 0; // of the text
     Sha256 digest_;
     Stamp text_;
-    std::string whole_; // the new file, while the old one itself is written
+    std::string whole_;       // the new file, while the old one itself is written
     bool is_refused_ = false; // what was to be written
     bool is_old_itself_ = false;
     // Why the old file can't be written itself.

@@ -5,7 +5,6 @@
 #include "utils/log.h"
 
 #include <algorithm>
-#include <ctime>
 #include <fmt/ranges.h>
 
 namespace velith::ssh {
@@ -74,18 +73,14 @@ SigningKeys signing_keys(const keys::ParsedKey& key, const std::optional<SecureS
     if (certificate) {
         auto read = keys::read_certificate(certificate->view());
         if (read && read->public_key.is_same_key(key.public_key()))
-            keys.push_back(std::make_shared<SigningKey>(SigningKey{std::move(read->blob), sign}));
+            keys.push_back(std::make_shared<SigningKey>(
+                SigningKey{std::move(read->blob), sign, keys::has_expired(read->metadata)}));
         else
             log::warn("[SSH] The key's certificate is left out: {}",
                       read ? "it is another key's" : read.error());
     }
     keys.push_back(std::make_shared<SigningKey>(SigningKey{key.public_blob(), sign}));
     return keys;
-}
-
-bool has_expired(const SecureString& certificate) {
-    const auto read = keys::parse_certificate(certificate.view());
-    return read && read->validBefore <= static_cast<std::uint64_t>(std::time(nullptr));
 }
 
 Result<keys::ParsedKey, std::string>
@@ -115,7 +110,9 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
                                    std::span<const std::shared_ptr<const SigningKey>> keys,
                                    const SecureString* password, const std::stop_token& stop,
                                    bool password_needs_key) {
-    const bool has_key = !keys.empty();
+    const char* wanted_key = keys.empty()                ? key_first
+                             : keys.front()->has_expired ? new_certificate_first
+                                                         : other_key_first;
     std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
     SignInAnswer::Kind last{};
     std::string refusal;
@@ -174,7 +171,7 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
     }
     const bool takes_password = takes("password") || takes("keyboard-interactive");
     if (takes("publickey") && !takes_password)
-        return Fail(SignInError{Kind::told, has_key ? other_key_first : key_first});
+        return Fail(SignInError{Kind::told, wanted_key});
     // When the page gets one of these texts, it asks for a password to use together with the key.
     if (has_accepted_key && takes_password)
         return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
@@ -225,11 +222,7 @@ Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, co
     if (!keys.empty())
         fault = KeyFault::refused;
     const bool password_needs_key = security_key && security_key->password_needs_key;
-    auto proof = sign_in(connection, keys, password, stop, password_needs_key);
-    if (const auto key = key_of(login.method); !proof && proof.error().text == other_key_first && key &&
-                                               key->certificate && has_expired(*key->certificate))
-        proof.error().text = new_certificate_first;
-    if (TRY(std::move(proof)) == Proof::password)
+    if (TRY(sign_in(connection, keys, password, stop, password_needs_key)) == Proof::password)
         signed_in.key_fault = fault;
     return signed_in;
 }

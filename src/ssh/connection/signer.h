@@ -24,6 +24,7 @@ struct SigningKey {
     std::function<Result<Bytes, std::string>(std::span<const std::uint8_t> data, std::uint32_t flags,
                                              std::stop_token stop)>
         sign;
+    bool has_expired = false; // as its certificate tells
 };
 
 // Answers the protocol library as an SSH agent would, with one key at a time.

@@ -57,19 +57,6 @@ Likeness likeness_of(const DecryptedVaultEntry& entry) {
     return std::visit([](const auto& one) { return likeness_of(one); }, entry);
 }
 
-std::vector<std::string> named_by(const hosts::DecryptedSshHost& host) {
-    auto named = host.jumpHostIds;
-    for (const auto* login : {&host.sshKeyId, &host.identityId, &host.fido2KeyId})
-        if (*login)
-            named.push_back(**login);
-    return named;
-}
-
-std::vector<std::string> named_by(const DecryptedVaultEntry& entry) {
-    const auto* identity = std::get_if<Identity>(&entry);
-    return identity && identity->ssh_key_id ? std::vector{*identity->ssh_key_id} : std::vector<std::string>();
-}
-
 std::optional<Likeness> likeness_of(const BackupEntry& entry) {
     const auto likeness = [](const auto& parsed) {
         return parsed ? std::optional(likeness_of(*parsed)) : std::nullopt;
@@ -115,19 +102,21 @@ Present::Present(const std::vector<std::string>& ids, const std::vector<std::str
                  std::vector<PresentFolder> folders, const hosts::HostManager& hosts,
                  const VaultManager& vault)
     : ids_(ids.begin(), ids.end()), folders_(std::move(folders)) {
-    const auto add = [&](const std::string& id, Likeness likeness, const std::vector<std::string>& named,
+    const auto add = [&](const std::string& id, Likeness likeness,
                          const std::optional<std::string>& team_id) {
-        entries_[id] = std::move(likeness);
+        const auto& entry = entries_[id] = std::move(likeness);
         if (team_id)
             return;
         own_.push_back(id);
-        lost_.insert(named.begin(), named.end());
+        lost_.insert(entry.named.begin(), entry.named.end());
+        if (entry.login)
+            lost_.insert(*entry.login);
     };
     for (const auto& id : ids)
         if (const auto* entry = vault.find(id))
-            add(id, likeness_of(entry->entry), named_by(entry->entry), entry->scope);
+            add(id, likeness_of(entry->entry), entry->scope);
         else if (const auto host = hosts.hosts().find(id); host != hosts.hosts().end())
-            add(id, likeness_of(host->second), named_by(host->second), host->second.teamId);
+            add(id, likeness_of(host->second), host->second.teamId);
     for (const auto* there : {&ids, &unreadable})
         for (const auto& id : *there)
             lost_.erase(id);

@@ -107,7 +107,10 @@ test.each([
     locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
   })
   const { calls } = fakeShell(() => [])
-  const hosts = [{ id: 'web', authType: 'publicKey', sshKeyId: 'own', jumpHostIds: ['gate'] }, { id: 'gate' }] as Host[]
+  const hosts = [
+    { id: 'web', authType: 'publicKey', sshKeyId: 'own', jumpHostIds: ['gate'] },
+    { id: 'gate' },
+  ] as Host[]
   const entries = [
     { entryId: 'own', entryType: 'ssh-key' },
     { entryId: 'key', entryType: 'ssh-key' },
