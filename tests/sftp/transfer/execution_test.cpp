@@ -331,7 +331,7 @@ TEST_F(Transfers, AMixtureOfTwoSavesReplacesNothing) {
     put(here_ / "a", std::string(900'000, 'x'));
     go_on_->set();
     EXPECT_EQ(outcome("1"), "failed: IO error: The file was changed while it was sent. Try again");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(there_.path()), {}), 1);
+    EXPECT_EQ(entries_in(there_.path()), 1);
     EXPECT_EQ(content_of(there_ / "a"), "old");
 }
 
@@ -404,10 +404,6 @@ TEST_P(EitherWay, ACancelMidwayRemovesTheHalfAndIsToldAfterwards) {
     ASSERT_TRUE(queue_.retry_job("1"));
     EXPECT_EQ(outcome("1"), "conflict");
     EXPECT_EQ(stored("1").transferredBytes, 0);
-}
-
-std::size_t entries_in(const Path& folder) {
-    return static_cast<std::size_t>(std::ranges::distance(std::filesystem::directory_iterator(folder)));
 }
 
 TEST_P(EitherWay, AFileIsReplacedOnlyByAWholeOne) {

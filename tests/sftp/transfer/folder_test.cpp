@@ -106,7 +106,7 @@ TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
               (std::pair<std::uint64_t, std::uint64_t>{3, 1}));
     await_all(queue_);
     EXPECT_EQ(std::ranges::count(queue_.list_jobs("s"), Completed, &TransferJob::status), 301);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(here_ / "new/copy"), {}), 301);
+    EXPECT_EQ(entries_in(here_ / "new/copy"), 301);
     EXPECT_EQ(content_of(here_ / "new/copy/caf\xE9"), "Latin-1");
     EXPECT_EQ(sessions_.get_active_sftp("s").value()->read_dir(there_.path())->size(), 305);
 }

@@ -54,11 +54,6 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
         return target ? target->told(error).display() : error.text;
     }
 
-    std::size_t entries() const {
-        return static_cast<std::size_t>(
-            std::ranges::distance(std::filesystem::directory_iterator(there_.path())));
-    }
-
     // Writes the new text over the old one, while the mishap comes at a request. False if that never came.
     bool write_at_mishap(const std::string& old_text, const std::string& new_text, int step) {
         const auto [writer, way, mishap] = GetParam();
@@ -93,13 +88,13 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
         else
             EXPECT_TRUE(text == old_text || (text == new_text && mishap == Mishap::cut_line)) << failure;
         if (mishap != Mishap::cut_line)
-            EXPECT_EQ(entries(), 1) << failure;
+            EXPECT_EQ(entries_in(there_.path()), 1) << failure;
         if (writer == Writer::upload && mishap == Mishap::cut_line && !failure.empty()) {
             const support::SftpServer again;
             open_session("again " + id, again.client);
             EXPECT_EQ(write(new_text, "again " + id), "");
             EXPECT_EQ(content_of(there_ / "a"), new_text);
-            EXPECT_EQ(entries(), 1);
+            EXPECT_EQ(entries_in(there_.path()), 1);
         }
         for (const auto& entry : std::filesystem::directory_iterator(there_.path()))
             remove(entry.path());

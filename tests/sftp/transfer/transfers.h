@@ -51,6 +51,10 @@ inline mode_t permissions_of(const Path& path) {
     return static_cast<mode_t>(status(path).permissions());
 }
 
+inline std::size_t entries_in(const Path& folder) {
+    return static_cast<std::size_t>(std::ranges::distance(std::filesystem::directory_iterator(folder)));
+}
+
 inline std::string noise(std::size_t size) {
     std::string bytes(size + 8, '\0');
     std::mt19937_64 random(size);
