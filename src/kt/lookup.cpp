@@ -20,7 +20,7 @@ using Verdict = LookupVerdict::Kind;
 
 constexpr std::uint64_t most_seconds_old = 86'400;
 constexpr std::uint64_t most_seconds_ahead = 300;
-constexpr std::string_view not_recent = "the epoch is not recent";
+constexpr std::string_view slow_clock = "this computer's clock is behind the log's";
 
 std::optional<std::uint64_t> issuance_time(const LookupEpoch& epoch) {
     const auto time = parse_rfc3339(epoch.issuanceTime);
@@ -98,10 +98,9 @@ state::Promise promise_of(const ServedPerson& person, std::uint64_t now) {
             newest ? newest->revision + 1 : 0};
 }
 
-std::unexpected<std::string> refuse(const ServedPerson& person, std::string_view reason, std::uint64_t now) {
+std::unexpected<std::string> refuse(const ServedPerson& person, std::string_view reason) {
     log::warn("[KT] refused the keys of {}: {}", person.user_id, reason);
-    const bool is_behind = reason == not_recent && !is_outdated(person.lookup->epoch, now);
-    return Fail(std::string(is_behind ? clock_behind : not_confirmed));
+    return Fail(std::string(reason == slow_clock ? clock_behind : not_confirmed));
 }
 
 } // namespace
@@ -124,7 +123,7 @@ Result<LookupVerdict, std::string> check_against_log(const Transparency& transpa
     const auto context = TRY(context_for(transparency, owner, *log));
     const auto verdict = check_foreign_key(person, context, seen);
     if (!verdict)
-        return refuse(person, verdict.error(), context.now);
+        return refuse(person, verdict.error());
 
     // The device must remember which keys were used, so a key that can't be recorded is refused.
     if (verdict->kind == Verdict::confirmed) {
@@ -152,8 +151,10 @@ Result<void, std::string> refuse_epoch(const LookupEpoch& epoch, const CheckCont
     const auto issued = issuance_time(epoch);
     if (!issued)
         return Fail("the epoch's issuance time");
-    if (*issued > context.now + most_seconds_ahead || is_outdated(epoch, context.now))
-        return Fail(std::string(not_recent));
+    if (*issued > context.now + most_seconds_ahead)
+        return Fail(std::string(slow_clock));
+    if (is_outdated(epoch, context.now))
+        return Fail("the epoch is not recent");
     if (!context.log.domain)
         return {};
     if (!epoch.previousChainHash || !epoch.certificate)

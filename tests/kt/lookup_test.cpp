@@ -113,7 +113,8 @@ TEST_F(KeyLookups, TakeAnEpochFromADayAgoToFiveMinutesAhead) {
         if (is_recent)
             EXPECT_EQ(check(served(bob_)), "confirmed") << age;
         else
-            expect_refusal(served(bob_), "the epoch is not recent",
+            expect_refusal(served(bob_),
+                           age < 0 ? "this computer's clock is behind the log's" : "the epoch is not recent",
                            age < 0 ? lookup::clock_behind : not_confirmed);
     }
     clock_.seconds = -1;

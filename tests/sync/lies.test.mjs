@@ -296,9 +296,7 @@ test('the warning about keys that the log never showed names the person, also af
   a.line.afterServer = () => {}
   a.answers.km_kt_promise_audit = () => [{ outcome: 'broken', since: 1 }] // as three days later
   await a.restart()
-  assert.deepEqual(await warningsOn(a), [
-    `The server handed out keys for ${b.email} that its log never showed.`,
-  ])
+  assert.deepEqual(await warningsOn(a), [`The server's log has not shown the keys for ${b.email} yet.`])
 })
 
 test("a team's entry that a server has damaged opens again as soon as the server gives it whole", async t => {

@@ -8,7 +8,7 @@ export const useAudits = create(() => ({
   last: undefined as SelfAudit | undefined,
   /** The last outcome other than "deferred": a log that doesn't answer takes no warning away. */
   decided: undefined as SelfAudit | undefined,
-  /** The people for whom the server handed out keys that its log never showed, by email where that is known. */
+  /** The people whose keys the log has promised and not shown in time, by email where that is known. */
   broken: [] as readonly string[],
 }))
 
@@ -24,11 +24,11 @@ export function warningsOf({ decided, broken }: ReturnType<typeof useAudits.getS
       detail: 'What others sealed for you may have been read. Tell them, and compare safety numbers.',
     },
     decided?.outcome === 'unproven' && {
-      title: 'The server could not prove which keys it hands out for you.',
+      title: "The server's keys for you could not be checked.",
       detail: decided.reason,
     },
     ...broken.map(person => ({
-      title: `The server handed out keys for ${person} that its log never showed.`,
+      title: `The server's log has not shown the keys for ${person} yet.`,
       detail: 'Compare safety numbers with them.',
     })),
   ].filter(warning => warning !== false)
