@@ -1,2 +1,3 @@
 /** In ms, after that many failures in a row. */
-export const pauseAfter = (failures: number) => Math.min(30_000, 1000 * 2 ** (failures - 1))
+export const pauseAfter = (failures: number, longest = 30_000) =>
+  Math.min(longest, 1000 * 2 ** (failures - 1))

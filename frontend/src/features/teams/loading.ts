@@ -154,8 +154,10 @@ export class Teams {
     }))
     if (failure === undefined) return void this.#rotations.delete(team.id)
     const failures = (this.#rotations.get(team.id)?.failures ?? 0) + 1
-    this.#rotations.set(team.id, { failures, notBefore: performance.now() + pauseAfter(failures) - 10 })
-    this.run.after(pauseAfter(failures), () => this.loadTeams())
+    // Each try fetches the team's wrapped keys, and what stops it can last for days.
+    const pause = pauseAfter(failures, 600_000)
+    this.#rotations.set(team.id, { failures, notBefore: performance.now() + pause - 10 })
+    this.run.after(pause, () => this.loadTeams())
   }
 
   /** Gives the teams that were verified. */
