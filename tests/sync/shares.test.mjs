@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { test } from 'node:test'
 
+import { password } from './device.mjs'
 import { failsWith, newPeople, standIn } from './people.mjs'
 import { addHost, cutOff, mend, namesOn, syncInTurn } from './steps.mjs'
 
@@ -44,7 +47,7 @@ test('a shared host follows its owner, and whoever stays gets its new key when a
   const before = await wrap()
   const known = [`person_email:${a.userId}:${c.userId}`]
   await a.records.query('DELETE FROM cache_metadata WHERE key = ?1', known) // as if another device had given c the key
-  await sharesOn(a).stopSharing(entry.entryId, toB)
+  await sharesOn(a).stopSharing(entry, toB)
   assert.deepEqual(await a.records.query('SELECT value FROM cache_metadata WHERE key = ?1', known), [
     { value: c.email },
   ])
@@ -66,9 +69,62 @@ test('an entry gets its new key though the account of somebody who has it is gon
   const before = await wrap()
   a.line.fault = ({ path }) =>
     path === `/api/shares/${toC}/recipient-key` && { status: 404, body: '{"code":"NOT_FOUND"}' }
-  await sharesOn(a).stopSharing(entry.entryId, toB)
+  await sharesOn(a).stopSharing(entry, toB)
   assert.notEqual(await wrap(), before)
   assert.equal(stateOn(a).failures.get(entry.entryId), undefined)
+})
+
+test('a server can neither keep the old key of an ended share in use nor have new ones made without end', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const entry = { entryId: await addHost(a, 'web'), entityType: 'host' }
+  const toB = await share(a, entry, b)
+  const wrap = async () => (await a.records.find('cache_encrypted_host', entry.entryId)).encryptedCek
+  const before = await wrap()
+  a.line.afterServer = request => {
+    if (request.path === '/api/shares') request.answer = JSON.stringify({ sent: [], received: [] })
+  }
+  await sharesOn(a).stopSharing(entry, toB)
+  const renewed = await wrap()
+  assert.notEqual(renewed, before)
+
+  a.line.afterServer = () => {}
+  await standIn.test('lie', { lie: 'old-share-list', email: a.email })
+  do {
+    await new Promise(resolve => setTimeout(resolve, 200))
+    await refresh(a)
+  } while (!stateOn(a).failures.get(entry.entryId))
+  assert.match(stateOn(a).failures.get(entry.entryId), /^An older share list than this account saw/)
+  assert.equal(await wrap(), renewed)
+})
+
+test('an entry that was shared, deleted and brought back from a backup can be shared again', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const entry = { entryId: await addHost(a, 'gate'), entityType: 'host' }
+  // What others still name comes back under its id.
+  const behind = { name: 'web', host: '10.0.0.2', port: 22, username: 'root', authType: 'none' }
+  await a.hosts.createHost({ ...behind, jumpHostIds: [entry.entryId] }, null)
+  await share(a, entry, b)
+  const folder = mkdtempSync(`${tmpdir()}/shares-`)
+  t.after(() => rmSync(folder, { recursive: true }))
+  const passwords = { password: 'a long password', accountPassword: password }
+  const { contents } = await a.exporting.sealBackup(a.userId, 'all', passwords)
+  writeFileSync(`${folder}/exported`, contents)
+  await a.folders.removeRecords([entry.entryId])
+  await syncInTurn(a)
+  await refresh(b)
+  assert.deepEqual(namesOn(b), [])
+
+  const opened = await a.importing.openBackup(a.userId, `${folder}/exported`, passwords.password)
+  await a.importing.storeImport(opened, 'synced')
+  await syncInTurn(a)
+  await share(a, entry, b)
+  // It came back with a new key, which its owner's devices first put into the list.
+  do {
+    await new Promise(resolve => setTimeout(resolve, 200))
+    await refresh(a, b)
+  } while (stateOn(a).sent[0].rotationDue && !stateOn(a).failures.get(entry.entryId))
+  await refresh(a, b)
+  assert.deepEqual([stateOn(a).failures.get(entry.entryId), namesOn(b)], [undefined, ['gate']])
 })
 
 test("a share that can't be read stays as it is, and the others go on", async t => {

@@ -30,9 +30,8 @@ export function noteChangedEntry(entryId) {
   if (!entry) return
   announce(entry)
   if (isOwners(entry)) return
+  // The list stays: should the entry come back, from a team or a backup, its owner's devices take no older one.
   for (const { id } of sharesOf(entryId)) delete state.shares[id]
-  // The owner's devices take no older list should the entry come back from a team.
-  if (!state.records[entryId]?.record.teamId) delete state.sharedEntries[entryId]
 }
 
 /** What a shared entry keeps of its next list, when that is the owner's and follows the stored one. */

@@ -117,7 +117,7 @@ function ShareDialog({ entry }: { entry: Sharing }) {
       {hasLog && shares.length > 0 && (
         <ul aria-label="Shared with" className="divide-y divide-border rounded-md border border-border">
           {shares.map(share => (
-            <Person key={share.id} entryId={entryId} share={share} />
+            <Person key={share.id} entry={entry} share={share} />
           ))}
         </ul>
       )}
@@ -133,13 +133,7 @@ function ShareDialog({ entry }: { entry: Sharing }) {
   )
 }
 
-function Person({
-  entryId,
-  share: { id, email, status },
-}: {
-  entryId: string
-  share: Sent['shares'][number]
-}) {
+function Person({ entry, share: { id, email, status } }: { entry: Sharing; share: Sent['shares'][number] }) {
   const refusal = useShares(({ failures }) => (status === 'accepted' ? failures.get(id) : undefined))
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   return (
@@ -149,7 +143,7 @@ function Person({
         <p className="text-sm text-muted-foreground">{statusNames[status]}</p>
         {(error || refusal) && <ErrorLine>{error || refusal}</ErrorLine>}
       </div>
-      <Button busy={saving} onClick={() => handleSubmit(() => currentShares().stopSharing(entryId, id))}>
+      <Button busy={saving} onClick={() => handleSubmit(() => currentShares().stopSharing(entry, id))}>
         Stop sharing
       </Button>
     </li>

@@ -86,6 +86,8 @@ const recipientOf = (run: SyncRun, shareId: string) =>
  */
 export async function rekey(run: SyncRun, sent: Sent) {
   await prepareKeys(run)
+  // Refuses a list that is older than one this device has seen, before a key is made that could never be shared.
+  await nextList(run, sent, recipients => recipients)
   const recipients = []
   const listed = recipientsIn(sent.shareList)
   for (const { id: shareId, email } of sent.shares.filter(({ status }) => status === 'active')) {

@@ -6,6 +6,7 @@ import { shownText } from '@/ui/shown-text'
 import { pauseAfter } from '../sync/pauses'
 import type { SyncRun } from '../sync/run'
 import { Turns } from '../sync/turns'
+import { renewKey } from './entries'
 import { noteList } from './lists'
 import { endShare, hasRekeyNote, rekey, seal, sendShare, sharePath } from './owner'
 import { dropShare, isStored, storedShares, takeShare, type Received } from './recipient'
@@ -36,8 +37,10 @@ export class Shares {
   readonly share = (entry: Sharing, email: string) =>
     this.#turns.change(async () => sendShare(this.run, entry, await this.#sentOf(entry.entryId), email))
 
-  readonly stopSharing = (entryId: string, shareId: string) =>
+  readonly stopSharing = ({ entityType, entryId }: Sharing, shareId: string) =>
     this.#turns.change(async () => {
+      // A server that leaves the entry out of the list can't keep the old key in use.
+      await renewKey(entityType, entryId)
       const sent = await this.#sentOf(entryId)
       if (sent?.shares.some(({ id }) => id === shareId)) await endShare(this.run, sent, shareId)
     })
