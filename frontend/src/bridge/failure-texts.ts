@@ -170,6 +170,8 @@ export const meansForgedUpdate = (text: string) => text.startsWith('signature_in
 
 export const meansDamagedUpdate = (text: string) => text.startsWith('checksum_mismatch:')
 
+export const meansNoReleaseService = (text: string) => text.startsWith('Failed to check updater endpoint:')
+
 export const meansLostUpdate = (text: string) => text.startsWith('Failed to read downloaded update:')
 
 // What the page itself says

@@ -200,6 +200,38 @@ test.each([
   },
 )
 
+test.each([
+  ['now', 5, true],
+  ['deadline', 3, false],
+])('without a network an update for "%s" is not lost', async (installMode, installs, isScheduled) => {
+  const pendingUpdate = downloaded({ installScheduled: true, installMode })
+  const manifests = [manifest('1.4.2', { mandatory: installMode === 'deadline' })]
+  const page = await startPage({ stored: { pendingUpdate }, manifests })
+  page.world.install = () => Promise.reject('Failed to check updater endpoint: down')
+  for (let polls = 0; polls < 5; ++polls) await page.installPendingUpdateIfReady()
+  expect(page.count('install_downloaded')).toBe(installs)
+  expect(page.world.stored.pendingUpdate.installScheduled).toBe(isScheduled)
+  page.ensureMandatoryUpdateGateAllows('SSH session')
+
+  page.world.install = () => {}
+  await (isScheduled ? page.installPendingUpdateIfReady() : page.runAutomaticUpdateCheck('new-day'))
+  expect(page.count('restart')).toBe(1)
+})
+
+test('the timer asks a service that is down again after an hour', async () => {
+  vi.useFakeTimers({ now: new Date(2030, 0, 1, 12) })
+  const page = await startPage({ manifests: 'down' as never })
+  for (const [minutes, requests] of [
+    [0, 1],
+    [59, 1],
+    [60, 2],
+  ] as const) {
+    vi.setSystemTime(new Date(2030, 0, 1, 12, minutes))
+    await page.runAutomaticUpdateCheck('new-day')
+    expect(page.count('http|fetch')).toBe(requests)
+  }
+})
+
 test('"on quit" installs once, whatever is open, and restarts nothing', async () => {
   const page = await startPage({ stored: { pendingUpdate: downloaded() } })
   page.world.obstacle = 'your terminals are closed'

@@ -1,6 +1,11 @@
 // Finds, fetches and installs updates, in the main window's page and one thing at a time.
 import { callCommand, errorText } from '@/bridge'
-import { meansDamagedUpdate, meansForgedUpdate, meansLostUpdate } from '@/bridge/failure-texts'
+import {
+  meansDamagedUpdate,
+  meansForgedUpdate,
+  meansLostUpdate,
+  meansNoReleaseService,
+} from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 
 import { comesByItself, endpointFor, fetchCandidates, isSigned, type Candidate } from './releases'
@@ -8,6 +13,7 @@ import {
   changePending,
   changeRecord,
   comingUpdate,
+  dueUpdate,
   inTurn,
   isGivenUp,
   mostAttempts,
@@ -26,13 +32,18 @@ const notice = 'update'
 /** The version whose file this page has put in the program's place. */
 let installed: string | undefined
 let announced: string | undefined
-/** The day of the last automatic check, also a failed one: the timer asks a service that is down once a day. */
-let dayOfLastTry: string | undefined
+/** When the last automatic check began, also a failed one: the timer asks a service that is down once an hour. */
+let lastTry = -Infinity
+const hour = 3_600_000
 
 const isForged = (failure: unknown) => meansForgedUpdate(errorText(failure))
 const isDamaged = (failure: unknown) => meansDamagedUpdate(errorText(failure))
-const verdictOn = (failure: unknown) =>
-  isForged(failure) || isDamaged(failure) ? 'unverified' : 'not installed'
+const isUnreached = (failure: unknown) => meansNoReleaseService(errorText(failure))
+
+function verdictOn(failure: unknown): Verdict {
+  if (isForged(failure) || isDamaged(failure)) return 'unverified'
+  return isUnreached(failure) ? 'unreachable' : 'not installed'
+}
 
 const setAttempts = (version: string, count: number) =>
   changeRecord(({ installAttempts }) => ({ installAttempts: { ...installAttempts, [version]: count } }))
@@ -55,9 +66,9 @@ export const runAutomaticUpdateCheck = (reason: 'app-start' | 'network-restored'
   work(async () => {
     const { automaticChecks, lastAutomaticCheckDay, pendingUpdate } = now().record
     const today = new Date().toLocaleDateString('sv') // which writes 2026-01-31
-    const isDone = lastAutomaticCheckDay === today || (reason === 'new-day' && dayOfLastTry === today)
+    const isDone = lastAutomaticCheckDay === today || (reason === 'new-day' && Date.now() - lastTry < hour)
     if (automaticChecks && !isDone && !pendingUpdate?.installScheduled) {
-      dayOfLastTry = today
+      lastTry = Date.now()
       await check({ day: today }).catch(failure =>
         console.warn(`[Protected Layout] Update check failed (${reason}):`, failure),
       )
@@ -268,12 +279,18 @@ async function attemptInstall(update: PendingUpdate) {
     if (isDamaged(failure) || isLost) await changePending(noFile)
     if (isForged(failure)) await setAttempts(version, mostAttempts)
     if (isGivenUp(now().record, version)) await changePending({ installScheduled: false })
+    // Without a network an update waits. Only one that keeps people from connecting is put off after some attempts, and
+    // the next check offers it again.
+    if (isUnreached(failure) && !dueUpdate()) await setAttempts(version, 0)
     throw failure
   }
 }
 
 async function downloadAgain(version: string) {
-  for (const candidate of await fetchCandidates()) {
+  const candidates = await fetchCandidates().catch(failure => {
+    throw new Error(`Failed to check updater endpoint: ${errorText(failure)}`)
+  })
+  for (const candidate of candidates) {
     if (candidate.manifest.release.version !== version || !(await isSigned(candidate))) continue
     const file = await download(candidate)
     await changePending(file)
