@@ -30,6 +30,12 @@ Result<void, std::string> verify_artifact_sha256(ByteView file, std::string_view
     return {};
 }
 
+// A new page of the main window doesn't know what this run has installed, and asks for it again.
+bool is_in_place(const Installation& installation, std::string_view digest) {
+    const auto program = read_file(installation.program);
+    return program && verify_artifact_sha256(as_bytes(*program), digest);
+}
+
 Result<Update, std::string> check_pinned_update(const Installation& installation, const Updater& updater,
                                                 std::string_view endpoint, std::string_view version) {
     const auto pinned = TRY(pinned_updater_endpoint(endpoint, installation.release_api_url, version));
@@ -81,6 +87,8 @@ Result<InstalledUpdate, std::string>
 update_install_downloaded(Installation& installation, const DownloadedInstallUpdatePayload& payload) {
     const auto digest =
         TRY(require_signed_artifact(installation, payload.expectedVersion, payload.expectedSha256));
+    if (is_in_place(installation, digest))
+        return InstalledUpdate{payload.expectedVersion, installation.version};
     // Read once: what is checked is what is installed.
     const auto content = read_file(TRY(validate_download_path(installation.data, payload.artifactPath)));
     if (!content)

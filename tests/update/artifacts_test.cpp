@@ -52,6 +52,9 @@ TEST_F(Artifacts, AreDownloadedAndTakeTheProgramsPlace) {
     EXPECT_EQ(content_of(installation_.program), "new");
     EXPECT_EQ(fs::status(installation_.program).permissions(), fs::perms(0750));
     EXPECT_FALSE(fs::exists(home_ / "bin/.velith.part"));
+
+    serve("/api/releases/check", answer(500));
+    EXPECT_TRUE(install(stored.path)) << "a new page asks again";
 }
 
 TEST_F(Artifacts, NoRequestIsMadeBeforeAManifestNamesTheFile) {

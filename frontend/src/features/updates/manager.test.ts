@@ -240,4 +240,13 @@ test('"on quit" installs once, whatever is open, and restarts nothing', async ()
   page.world.obstacle = undefined
   await page.installPendingUpdateIfReady()
   expect([page.count('install_downloaded'), page.count('restart')]).toEqual([1, 0])
+
+  // The main window can be closed and opened again, each time with a new page.
+  let { stored } = page.world
+  for (let pages = 0; pages < 4; ++pages) {
+    const next = await startPage({ stored })
+    await next.installPendingUpdateIfReady()
+    stored = next.world.stored
+  }
+  expect(stored.pendingUpdate.installScheduled).toBe(true)
 })

@@ -253,6 +253,9 @@ async function install({ isPressed }: { isPressed: boolean }) {
     if (isGivenUp(now().record, update.targetVersion)) return changePending({ installScheduled: false })
     if (restarts && (await mustWait())) return
     await attemptInstall(update)
+    // The attempts are counted against an update that restarts velith again and again. This one waits for the next start,
+    // and each new page of the main window asks for it anew.
+    if (!restarts) await setAttempts(update.targetVersion, 0)
   }
   // Work may have begun while the file was installed.
   if (restarts && !(await mustWait())) await callCommand('plugin:process|restart')
