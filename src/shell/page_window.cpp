@@ -249,8 +249,9 @@ void PageWindow::take_message(std::string_view message) {
     }
 }
 
-void PageWindow::note_unsaved(std::optional<std::string> losses, bool is_saving) {
+void PageWindow::note_unsaved(std::optional<std::string> losses, bool is_saving, bool is_working) {
     unsaved_.is_saving = is_saving;
+    unsaved_.is_working = is_working;
     if (losses == unsaved_.losses)
         return;
     unsaved_.inhibitor = losses ? std::make_unique<LogoutInhibitor>(*losses) : nullptr;

@@ -42,12 +42,15 @@ class PageWindow {
     void start_dragging();
     void hold_keys();
     void take_keys();
-    // What the page would lose if the program ended now, in a sentence for the person.
-    void note_unsaved(std::optional<std::string> losses, bool is_saving);
+    // What the page would lose if the program ended now, in a sentence for the person. A save delays the end,
+    // other work only a restart for an update.
+    void note_unsaved(std::optional<std::string> losses, bool is_saving, bool is_working);
 
     const std::optional<std::string>& losses() const { return unsaved_.losses; }
 
     bool is_saving() const { return unsaved_.is_saving; }
+
+    bool is_working() const { return unsaved_.is_working; }
 
     void close();
     void destroy(); // this object is gone afterwards
@@ -101,6 +104,7 @@ class PageWindow {
         std::optional<std::string> losses;
         std::unique_ptr<LogoutInhibitor> inhibitor; // while there are any
         bool is_saving = false;
+        bool is_working = false;
     };
 
     Unsaved unsaved_;

@@ -8,10 +8,10 @@ import { until } from './driver.mjs'
 import { becomes, chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
 import { enter, focusIsOn, holdNotices, pointer, press, write } from './person.mjs'
 
-let window, here, there, stop
+let window, line, here, there, stop
 
 before(async () => {
-  ;({ window, here, there, stop } = await startSides())
+  ;({ window, line, here, there, stop } = await startSides())
   await openFiles(window)
 })
 after(() => stop())
@@ -121,6 +121,19 @@ test('titles sort, the filter narrows, and hidden files come and go', async () =
   press('Escape')
   await here.shows(['z', 'large', 'small'])
   await here.hasKeys()
+})
+
+test('a restart for an update waits while a server deletes', async () => {
+  await there.show({ 'a.txt': '', 'b.txt': '' })
+  press('ctrl+a', 'Delete')
+  await window.sees('Delete 2 items from lab?')
+  line.signal('SIGSTOP')
+  await window.click('button', 'Delete')
+  const isWorking = () => window.call('plugin:window|is_working', { label: 'main' })
+  await becomes(isWorking, true)
+  line.signal('SIGCONT')
+  await becomes(isWorking, false)
+  await there.shows([])
 })
 
 test('one notice lists what could not be deleted, and the rest is gone', async () => {

@@ -94,7 +94,11 @@ test("GNOME's manager asks alone", async () => {
   await startManager()
   const gnome = await startInhibitors()
   const window = await openWindow()
-  await window.call('plugin:window|note_unsaved', { losses: 'A text.', isSaving: false })
+  await window.call('plugin:window|note_unsaved', {
+    losses: 'A text.',
+    isSaving: false,
+    isWorking: false,
+  })
   assert.equal(await gnome.next(), "Inhibit ('velith', 0, 'A text.', 1)")
   logOut()
   await manager.ended

@@ -4,6 +4,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 
 import { markLocked } from '@/features/account/vaults'
 import { useFileEditorStore } from '@/features/editor/store'
+import { useServerWork } from '@/features/files/server-work'
 import { useCopies } from '@/features/programs/copies'
 import { whileWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
@@ -50,6 +51,8 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
   ['one that is not on the server', { copies: { w: { save: { state: 'failed' } } } }, true, true],
   ['an editor in another window', { tabs: [editor] }, true, true],
   ['what another window would lose', { device: { 'plugin:window|has_unsaved': true } }, true, true],
+  ['files that are being deleted on a server', { serverWork: 1 }, true, true],
+  ['those of another window', { device: { 'plugin:window|is_working': true } }, true, true],
   ['a locked vault that opens by itself at the start', { device: lockedVault(true) }, true, true],
   ['one that asks for its password', { device: lockedVault(false) }, false, false],
   ['the recovery', { path: '/recovery/words' }, true, false],
@@ -69,13 +72,19 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
       path = '/hosts',
       html = '',
       exports = false,
+      serverWork = 0,
     },
     ...waits
   ) => {
-    const answers: Record<string, unknown> = { 'plugin:window|has_unsaved': false, ...device }
+    const answers: Record<string, unknown> = {
+      'plugin:window|has_unsaved': false,
+      'plugin:window|is_working': false,
+      ...device,
+    }
     fakeShell(command => (command in answers ? answers[command] : running))
     useCopies.setState({ copies })
     useFileSessions.setState({ sessions })
+    useServerWork.setState(serverWork)
     useSessionStore.setState({
       initialize: async () => {},
       getTabs: () => tabs,

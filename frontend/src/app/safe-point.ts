@@ -1,8 +1,9 @@
-import { callCommand, hasUnsaved } from '@/bridge'
+import { callCommand, hasUnsaved, isWindowWorking } from '@/bridge'
 
 import { listAccounts, openUser, wasLocked } from '@/features/account/vaults'
 import { hasEndedByItself } from '@/features/connecting/lost-tabs'
 import { useFileEditorStore } from '@/features/editor/store'
+import { isWorkingOnServers } from '@/features/files/server-work'
 import { allCopies, unsentCopies } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
@@ -53,8 +54,11 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
     return 'the editors in other windows are closed'
   const others = useSessionStore.getState().getWindows()
-  if ((await Promise.all(others.map(({ label }) => hasUnsaved(label)))).includes(true))
-    return 'your files in other windows are saved'
+  const isSoElsewhere = async (ask: (label: string) => Promise<boolean>) =>
+    (await Promise.all(others.map(({ label }) => ask(label)))).includes(true)
+  if (await isSoElsewhere(hasUnsaved)) return 'your files in other windows are saved'
+  if (isWorkingOnServers() || (await isSoElsewhere(isWindowWorking)))
+    return 'your file tabs are done'
   if (await wouldUndoLock()) return 'your vault is unlocked'
   if (isPressed) return undefined
   if (delicatePages.test(location.pathname)) return 'you are signed in'

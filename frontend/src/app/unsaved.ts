@@ -4,6 +4,7 @@ import { callCommand } from '@/bridge'
 import { counted, listed } from '@/ui/words'
 
 import { unsavedFiles, useFileEditorStore } from '@/features/editor/store'
+import { isWorkingOnServers, useServerWork } from '@/features/files/server-work'
 import { allCopies, unsentCopies, useCopies } from '@/features/programs/copies'
 import { nameOf } from '@/features/sftp/paths'
 import { parkedUnsavedCount, useHandOver } from '@/features/windows/hand-over'
@@ -19,14 +20,14 @@ const isSaving = () =>
   Object.values(useFileEditorStore.getState().files).some(({ busy }) => busy === 'saving') ||
   allCopies().some(({ save }) => save?.state === 'uploading')
 
-let told = { losses: null as string | null, isSaving: false }
+let told = { losses: null as string | null, isSaving: false, isWorking: false }
 
 function tell() {
   const moving = parkedUnsavedCount()
   const names = [...unsavedHere(), ...(moving > 0 ? [counted(moving, 'file')] : [])]
   const losses = names.length > 0 ? `Your changes in ${listed(names)} are not saved yet.` : null
-  const now = { losses, isSaving: isSaving() }
-  if (now.losses === told.losses && now.isSaving === told.isSaving) return
+  const now = { losses, isSaving: isSaving(), isWorking: isWorkingOnServers() }
+  if (JSON.stringify(now) === JSON.stringify(told)) return
   told = now
   callCommand('plugin:window|note_unsaved', now).catch(failure =>
     console.error('[Windows] Could not tell what is unsaved:', failure),
@@ -39,5 +40,5 @@ let isFollowing = false
 export function tellOfUnsaved() {
   if (isFollowing) return
   isFollowing = true
-  for (const store of [useFileEditorStore, useCopies, useHandOver]) store.subscribe(tell)
+  for (const store of [useFileEditorStore, useCopies, useHandOver, useServerWork]) store.subscribe(tell)
 }

@@ -10,6 +10,7 @@ export type { EventHandler, EventMessage, RecordType, Release } from './events'
 export { AccountChangedError, errorText, isMalformed, reasonOf } from './failures'
 export {
   hasUnsaved,
+  isWindowWorking,
   isMainWindow,
   isWindowOpen,
   mainWindow,

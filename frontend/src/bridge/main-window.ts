@@ -32,6 +32,10 @@ export const isWindowOpen = (label: string) =>
 export const hasUnsaved = (label: string) =>
   callCommand('plugin:window|has_unsaved', { label }).catch(() => false) // that window is gone
 
+/** For the main window: whether the end of velith would cut off work of the window of that label. */
+export const isWindowWorking = (label: string) =>
+  callCommand('plugin:window|is_working', { label }).catch(() => false) // that window is gone
+
 /** Opens the main window if it was closed, for work that only its page does. One that is open isn't brought forward. */
 export async function reopenMainWindow() {
   if (!(await isWindowOpen(mainWindow))) await showMainWindow()

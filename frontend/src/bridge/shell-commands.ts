@@ -38,9 +38,14 @@ export interface ShellCommands {
   'plugin:window|is_maximized': { args: WindowLabel; answer: boolean }
   'plugin:window|start_dragging': { args: None; answer: null }
   /** While there are `losses`, the desktop asks before it ends the session, and shows this text. */
-  'plugin:window|note_unsaved': { args: { losses: string | null; isSaving: boolean }; answer: null }
+  'plugin:window|note_unsaved': {
+    args: { losses: string | null; isSaving: boolean; isWorking: boolean }
+    answer: null
+  }
   /** Whether that window has noted `losses`. */
   'plugin:window|has_unsaved': { args: WindowLabel; answer: boolean }
+  /** Whether it has noted that it is working. */
+  'plugin:window|is_working': { args: WindowLabel; answer: boolean }
   'plugin:window|outer_position': { args: WindowLabel; answer: { x: number; y: number } }
   'plugin:window|outer_size': { args: WindowLabel; answer: { width: number; height: number } }
   'plugin:window|scale_factor': { args: WindowLabel; answer: number }

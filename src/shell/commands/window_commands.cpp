@@ -35,9 +35,9 @@ Result<void, std::string> start_dragging(Window& window) {
 }
 
 Result<void, std::string> note_unsaved(Window& window, const std::optional<std::string>& losses,
-                                       bool is_saving) {
+                                       bool is_saving, bool is_working) {
     if (auto* page = window.state()->window)
-        page->note_unsaved(losses, is_saving);
+        page->note_unsaved(losses, is_saving, is_working);
     return {};
 }
 
@@ -45,6 +45,11 @@ Result<void, std::string> note_unsaved(Window& window, const std::optional<std::
 Result<bool, std::string> has_unsaved(App& app, Window& caller, const Label& label) {
     const auto* page = TRY(chosen(app, caller, label)).state()->window;
     return page && page->losses();
+}
+
+Result<bool, std::string> is_working(App& app, Window& caller, const Label& label) {
+    const auto* page = TRY(chosen(app, caller, label)).state()->window;
+    return page && page->is_working();
 }
 
 } // namespace
@@ -64,8 +69,10 @@ void register_window_commands(Commands& commands) {
     add("outer_size", ask<&WindowReport::size>);
     add("scale_factor", ask<&WindowReport::scaleFactor>);
     add("has_unsaved", has_unsaved);
+    add("is_working", is_working);
     commands.add("plugin:window|start_dragging", {}, start_dragging, Mode::in_place);
-    commands.add("plugin:window|note_unsaved", {"losses", "isSaving"}, note_unsaved, Mode::in_place);
+    commands.add("plugin:window|note_unsaved", {"losses", "isSaving", "isWorking"}, note_unsaved,
+                 Mode::in_place);
 }
 
 } // namespace velith::shell

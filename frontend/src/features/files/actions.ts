@@ -11,6 +11,7 @@ import type { Browser, Naming } from './browser'
 import type { Pane } from './commands'
 import { countOf, formatCount } from '../sftp/format'
 import { inOneLine, joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
+import { whileWorkingOn } from './server-work'
 import { requireRole, type Entry, type Side } from './side'
 import { readAgain } from '../sftp/store'
 
@@ -170,7 +171,7 @@ async function whileLeaving<T>(
 ): Promise<T> {
   const paths = new Set(entries.map(({ path }) => path))
   browser.setState(({ leaving }) => ({ leaving: new Set([...leaving, ...paths]) }))
-  const result = await work()
+  const result = await whileWorkingOn(browser.getState().side, work)
   await browser.readAgain()
   browser.setState(({ leaving }) => ({ leaving: new Set([...leaving].filter(path => !paths.has(path))) }))
   return result

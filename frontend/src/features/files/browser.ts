@@ -20,6 +20,7 @@ import {
   type Selection,
   type View,
 } from './rows'
+import { whileWorkingOn } from './server-work'
 import type { Entry, Side } from './side'
 import { onFolderChanged } from '../sftp/store'
 
@@ -294,7 +295,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       const mine = { label, since: performance.now() }
       set(({ work }) => ({ work: [...work, mine] }))
       try {
-        return await action()
+        return await whileWorkingOn(get().side, action)
       } finally {
         set(({ work }) => ({ work: work.filter(other => other !== mine) }))
       }
