@@ -21,6 +21,7 @@ import {
 import { startRelay, startStandIn } from './stand-in.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711', name: 'Anna' }
+const moved = { email: 'test@example.com', password: 'Tapir!2024' }
 
 let standIn, relay, window
 before(async () => {
@@ -146,13 +147,34 @@ test('a vault without a password gets one, and a recovery key, when it moves to 
   }
   await fill(anna.email, anna.password)
   await window.sees('This email already has an account.')
-  const email = 'test@example.com'
   await enterCode(
     window,
-    await mailedCode(standIn, email, 'email-verification', () => fill(email, 'Tapir!2024')),
+    await mailedCode(standIn, moved.email, 'email-verification', () => fill(moved.email, moved.password)),
   )
   await isAt(window, '/recovery/generate')
   await saveWords(window)
   await answerAutoUnlock(window, false)
   await window.sees('local-host')
+})
+
+test('whoever needs a server for their password is told that it does not answer', async () => {
+  relay.fault = () => 'cut'
+  await window.close()
+  window = await openWindow()
+  await window.sees('The server could not be reached')
+  const fields = await window.run(() => [...document.querySelectorAll('input')].map(({ value }) => value))
+  assert.ok(fields.includes(moved.email))
+  relay.fault = () => {}
+  await window.type('Password', moved.password)
+  await window.click('button', 'Sign in')
+  await isOpen(window)
+
+  await fromAccountMenu(window, 'Add account')
+  await window.find('button', 'Sign in')
+  await window.openVault()
+  relay.fault = () => 'cut'
+  await fromAccountMenu(window, 'Test')
+  await window.sees("The server of that account can't be reached.")
+  await window.click('button', 'Cancel')
+  relay.fault = () => {}
 })

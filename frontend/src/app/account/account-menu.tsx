@@ -8,8 +8,8 @@ import { Spinner } from '@/ui/spinner'
 import { placeLook } from '@/ui/surface'
 
 import { accountName, useAccount, type Account } from '@/features/account/store'
-import { listAccounts, markLocked } from '@/features/account/vaults'
-import { isApiReachable } from '@/features/server/request'
+import { listAccounts, markLocked, wasLocked } from '@/features/account/vaults'
+import { isApiReachable, withServerAccess } from '@/features/server/request'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 
 import { closeVault, lock } from './guard'
@@ -37,12 +37,24 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
   const other = accounts?.find(({ userId }) => userId !== account.userId)
   const Icon = iconOf(account)
 
-  const askToLock = async (run: Closing['run']) => {
+  /** Whether the server doesn't answer that has to check the account's password. */
+  const isCutOff = async ({ server }: Account) => {
+    if (!server) return false
     setProbing(true)
-    const isCutOff = account.server !== undefined && !(await isApiReachable())
+    const answers = await withServerAccess(() => isApiReachable(server))
     setProbing(false)
+    return !answers
+  }
+  const askToLock = async (run: Closing['run']) => {
     const warning = "The server can't be reached. Until it is back, your password won't unlock the vault."
-    await ask({ ...locking, run, ...(isCutOff && { warning }) })
+    await ask({ ...locking, run, ...((await isCutOff(account)) && { warning }) })
+  }
+  const askToSwitch = async (other: Account) => {
+    const needsPassword = !other.autoUnlocks || wasLocked(other.userId)
+    const warning =
+      "The server of that account can't be reached. Until it is back, your password won't unlock the account."
+    const run = () => switchAccount(navigate, other)
+    await ask({ ...switching, run, ...(needsPassword && (await isCutOff(other)) && { warning }) })
   }
   const showAccounts = async () => {
     markLocked(account.userId, true)
@@ -76,7 +88,7 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
           other && {
             label: accountName(other),
             icon: iconOf(other),
-            onSelect: () => ask({ ...switching, run: () => switchAccount(navigate, other) }),
+            onSelect: () => askToSwitch(other),
           },
           accounts &&
             !other && {

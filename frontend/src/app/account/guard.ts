@@ -41,7 +41,7 @@ type Stage =
   | { name: 'open' }
   | { name: 'failed'; error: string }
   /** The person has to go to another screen first, such as the sign-in or the recovery of the vault. */
-  | { name: 'redirect'; to: string }
+  | { name: 'redirect'; to: string; state?: object }
 
 export const useGuard = create<{ stage: Stage }>(() => ({ stage: { name: 'checking' } }))
 

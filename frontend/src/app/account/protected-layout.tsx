@@ -32,7 +32,7 @@ export function ProtectedLayout({ children }: { children: ReactNode }) {
     if (useGuard.getState().stage.name === 'redirect') void runGuard()
   }, [visit])
   useEffect(() => {
-    if (stage.name === 'redirect') void navigate(stage.to, { replace: true })
+    if (stage.name === 'redirect') void navigate(stage.to, { replace: true, state: stage.state })
     const { account } = useAccount.getState()
     if (stage.name === 'open' && account) return startAccountWork(account)
   }, [stage])

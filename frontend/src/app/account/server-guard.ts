@@ -21,9 +21,9 @@ export type Outcome =
   | { name: 'unlocked'; isReachable: boolean }
   | { name: 'password' }
   | { name: 'session ended'; end: SessionEnd }
-  | { name: 'redirect'; to: string }
+  | { name: 'redirect'; to: string; state?: { email: string; error: string } }
 
-const toSignIn: Outcome = { name: 'redirect', to: '/auth/sign-in' }
+const toSignIn = { name: 'redirect', to: '/auth/sign-in' } as const
 const toRecovery: Outcome = { name: 'redirect', to: '/recovery/decrypt-vault' }
 
 /** Puts the questions of one run of the guard to the server. Once one has timed out, no more are sent. */
@@ -50,11 +50,11 @@ export async function guardServerAccount(
   const isUnlocked = (await openUser()) === userId
   const server = new Questions()
 
-  let answeredWithError = false
+  let failure: unknown
   const session = await server
     .ask(options => getSession(userId, options))
-    .catch(failure => {
-      answeredWithError = failure instanceof ServerError
+    .catch(reason => {
+      failure = reason
       if (failure instanceof ServerError)
         console.warn(
           '[Protected Layout] getSession() answered with an error; starting from the offline session',
@@ -66,7 +66,8 @@ export async function guardServerAccount(
   if (!isCurrent()) return
   if (typeof session === 'string') return { name: 'session ended', end: session }
   useSigningIn.setState({ user: session?.user ?? userOf(account) })
-  if (!session && !isUnlocked && !(await restoreOfflineSession(userId, answeredWithError))) return toSignIn
+  if (!session && !isUnlocked && !(await restoreOfflineSession(userId, failure instanceof ServerError)))
+    return { ...toSignIn, state: { email: account.server.email, error: errorText(failure) } }
   const terms =
     session && account.server.mode === 'cloud'
       ? server.ask(options => checkTermsStatus(userId, options)).catch(() => {})

@@ -135,8 +135,9 @@ export async function askIfThere<T>(path: string, options?: RequestOptions): Pro
 
 let wasReachable = true
 
-export async function isApiReachable(): Promise<boolean> {
-  const answer = await request('/api/health', { method: 'HEAD', userId: null, timeout: 5000 }).catch(() => {})
+export async function isApiReachable(server?: Server): Promise<boolean> {
+  const probe = { method: 'HEAD', userId: null, timeout: 5000, server } as const
+  const answer = await request('/api/health', probe).catch(() => {})
   const isReachable = answer?.ok ?? false
   if (isReachable && !wasReachable) console.info('[Network] API is reachable again')
   if (!answer && wasReachable) console.warn('[Network] API not reachable (offline or server unavailable)')
