@@ -1,6 +1,7 @@
 #include "proxy/http_proxy.h"
 
 #include "cache/account_registry/registry.h"
+#include "cache/secure_state/device_state.h"
 #include "cache/store/store.h"
 #include "keychain/keychain.h"
 #include "keychain/origins.h"
@@ -29,6 +30,12 @@ bool is_health_path(std::string_view path) {
            });
 }
 
+// The account that velith opens at its next start.
+std::optional<std::string> active_account(const shell::App& app) {
+    const auto state = cache::with_store(*app.state<cache::DeviceCache>(), cache::load_device_state);
+    return state ? state->activeUserId : std::nullopt;
+}
+
 } // namespace
 
 const http::Client& get_client() {
@@ -45,8 +52,11 @@ std::optional<std::string> single_selfhosted_issuer(std::vector<std::string> iss
 
 std::optional<std::string> trusted_selfhosted_url(const shell::App& app,
                                                   const std::optional<std::string>& signed_in) {
-    if (!signed_in)
-        return local_settings::read_configured_selfhosted_url(app);
+    if (!signed_in) {
+        const auto active = local_settings::can_be_read(app) ? std::nullopt : active_account(app);
+        return active ? trusted_selfhosted_url(app, active)
+                      : local_settings::read_configured_selfhosted_url(app);
+    }
     const auto server =
         cache::with_store(*app.state<cache::DeviceCache>(),
                           [&](cache::Database& database, const cache::CachedDeviceKeys& keys) {

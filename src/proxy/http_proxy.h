@@ -20,7 +20,8 @@ std::optional<std::string> single_selfhosted_issuer(std::vector<std::string> iss
 
 // The self-hosted server that requests may reach. The settings name it until somebody is signed in. From then
 // on it is the account's own server, so that the page can't send the account's requests elsewhere by changing
-// the settings. May wait for the cache to open.
+// the settings. While these can't be read, it is that of the account that was active last. May wait for the
+// cache to open.
 std::optional<std::string> trusted_selfhosted_url(const shell::App& app,
                                                   const std::optional<std::string>& signed_in);
 

@@ -1,7 +1,9 @@
 // Choosing a server, and two accounts on one device.
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { focusIsOn } from './person.mjs'
 import {
@@ -177,4 +179,20 @@ test('whoever needs a server for their password is told that it does not answer'
   await window.sees("The server of that account can't be reached.")
   await window.click('button', 'Cancel')
   relay.fault = () => {}
+})
+
+test('damaged settings shut nobody out of an account on their own server', async () => {
+  await window.close()
+  writeFileSync(`${data}/settings.local.json`, '{')
+  window = await openWindow()
+  await isOpen(window)
+  await fromAccountMenu(window, 'Test')
+  await window.type('Password', moved.password)
+  await window.click('button', 'Unlock')
+  await isOpen(window)
+  await window.find('button', 'Account Test')
+  assert.equal(
+    (await window.call('accounts_list')).find(({ isActive }) => isActive)?.serverMode,
+    'standalone',
+  )
 })

@@ -2,7 +2,6 @@ import { RotateCw, Unplug } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 
-import { insideShell } from '@/bridge'
 import { Button } from '@/ui/button'
 import { EmptyState } from '@/ui/empty-state'
 import { useDialogState } from '@/ui/use-dialog-state'
@@ -43,7 +42,7 @@ export function ServerIncompatible() {
   const update = useUpdateNow('client-too-old', failure =>
     console.error('[ServerIncompatible] Update failed:', failure),
   )
-  const offersUpdate = verdict === 'client-too-old' && insideShell()
+  const offersUpdate = verdict === 'client-too-old' && update.isPossible
   useEffect(() => startPolling(), [])
   useEffect(() => {
     listAccounts().then(

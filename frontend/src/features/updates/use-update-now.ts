@@ -30,6 +30,8 @@ export function useUpdateNow(reason: string, onFailure: (failure: unknown) => vo
     waiting: update && scheduledText(update, state.waitsUntil),
   }
   return {
+    /** Not for a copy that can't replace itself. */
+    isPossible: state.bundleType === 'program',
     start: () => void start(),
     isBusy: step !== undefined && step in phaseTexts,
     status: step && texts[step],
