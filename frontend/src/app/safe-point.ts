@@ -57,8 +57,7 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   const isSoElsewhere = async (ask: (label: string) => Promise<boolean>) =>
     (await Promise.all(others.map(({ label }) => ask(label)))).includes(true)
   if (await isSoElsewhere(hasUnsaved)) return 'your files in other windows are saved'
-  if (isWorkingOnServers() || (await isSoElsewhere(isWindowWorking)))
-    return 'your file tabs are done'
+  if (isWorkingOnServers() || (await isSoElsewhere(isWindowWorking))) return 'your file tabs are done'
   if (await wouldUndoLock()) return 'your vault is unlocked'
   if (isPressed) return undefined
   if (delicatePages.test(location.pathname)) return 'you are signed in'
