@@ -205,17 +205,27 @@ test.each([
   ['deadline', 3, false],
 ])('without a network an update for "%s" is not lost', async (installMode, installs, isScheduled) => {
   const pendingUpdate = downloaded({ installScheduled: true, installMode })
-  const manifests = [manifest('1.4.2', { mandatory: installMode === 'deadline' })]
-  const page = await startPage({ stored: { pendingUpdate }, manifests })
+  const page = await startPage({ stored: { pendingUpdate }, manifests: 'down' as never })
   page.world.install = () => Promise.reject('Failed to check updater endpoint: down')
   for (let polls = 0; polls < 5; ++polls) await page.installPendingUpdateIfReady()
   expect(page.count('install_downloaded')).toBe(installs)
   expect(page.world.stored.pendingUpdate.installScheduled).toBe(isScheduled)
   page.ensureMandatoryUpdateGateAllows('SSH session')
 
+  page.world.manifests = [manifest('1.4.2', { mandatory: installMode === 'deadline' })]
   page.world.install = () => {}
   await (isScheduled ? page.installPendingUpdateIfReady() : page.runAutomaticUpdateCheck('new-day'))
   expect(page.count('restart')).toBe(1)
+})
+
+test('an update for which the service has no answer makes room for the next', async () => {
+  const pendingUpdate = downloaded({ installScheduled: true })
+  const page = await startPage({ stored: { pendingUpdate }, manifests: [manifest('1.4.2')] })
+  page.world.install = () => Promise.reject('Failed to check updater endpoint: status 404')
+  for (let polls = 0; polls < 5; ++polls) await page.installPendingUpdateIfReady()
+  page.world.manifests.push(manifest('1.4.3'))
+  await page.runAutomaticUpdateCheck('new-day')
+  expect(page.world.stored.pendingUpdate.targetVersion).toBe('1.4.3')
 })
 
 test('the timer asks a service that is down again after an hour', async () => {

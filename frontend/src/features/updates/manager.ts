@@ -284,10 +284,17 @@ async function attemptInstall(update: PendingUpdate) {
     if (isGivenUp(now().record, version)) await changePending({ installScheduled: false })
     // Without a network an update waits. Only one that keeps people from connecting is put off after some attempts, and
     // the next check offers it again.
-    if (isUnreached(failure) && !dueUpdate()) await setAttempts(version, 0)
+    if (isUnreached(failure) && !dueUpdate() && !(await answers())) await setAttempts(version, 0)
     throw failure
   }
 }
+
+/** A release service that answers, but not for the waiting version, must not keep later ones from being found. */
+const answers = () =>
+  fetchCandidates().then(
+    () => true,
+    () => false,
+  )
 
 async function downloadAgain(version: string) {
   const candidates = await fetchCandidates().catch(failure => {
