@@ -12,7 +12,7 @@ export function UpdateNotice() {
   const { phase, verdict, waitsUntil } = state
   let text = readyText(update.targetVersion)
   if (waitsUntil) text = scheduledText(update, waitsUntil)
-  if (verdict === 'unverified' || verdict === 'not installed') text = verdictTexts[verdict]
+  if (verdict && verdict !== 'up to date') text = verdictTexts[verdict]
   return (
     <div className="mt-6 flex items-center justify-between gap-3 rounded-md border border-border bg-card p-3">
       <p role="status">{phase ? phaseTexts[phase] : text}</p>
