@@ -40,6 +40,16 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
     for member in archive.infolist():
         output.write(name_of(member) + b'\n'))py";
 
+// In the locale "C", unzip writes "é" as "#U00e9", and BSD's tar refuses the whole archive. Macs and old
+// systems don't know "C.UTF-8", and BusyBox has no `locale`. Bash warns of a locale that it doesn't know.
+constexpr char use_utf8[] = R"sh(for language in C.UTF-8 en_US.UTF-8; do
+case $(locale charmap) in
+UTF-8) ;;
+'') export LC_ALL=C.UTF-8 ;;
+*) export LC_ALL=$language ;;
+esac
+done 2>/dev/null)sh";
+
 // A tool would wait for ever at a pipe.
 constexpr char refuse_special_file[] =
     R"sh(if [ -e "$arch" ] && [ ! -f "$arch" ]; then printf '%s' "Not a regular file: $arch"; exit 1; fi)sh";
@@ -58,6 +68,7 @@ printf '%s\n' "$table" | sed -n 's/^ *[0-9]*  [0-9-]\{8,10\} [0-9:]*   //p')sh";
 // The tool's messages, such as "Removing leading '/'", are kept apart from its list: they would be taken for
 // members.
 constexpr char quiet_listing[] = R"sh(export arch={}
+{}
 {}
 list() {{
 {}
@@ -118,6 +129,7 @@ constexpr char extraction[] = R"sh(dest={destination}
 above={above}
 name={name}
 export arch={archive}
+{use_utf8}
 if [ -e "$dest" ] || [ -L "$dest" ]; then printf '%s' "Destination already exists: $dest"; exit 3; fi
 {before}
 mkdir -p -- "$above" || exit 1
@@ -250,7 +262,7 @@ Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host, Sf
     std::string before = refuse_special_file;
     if (root_kind != SftpRootKind::Standard)
         before += "\n" + hold_for_root(TRY(split_for_root(archive_path)));
-    return fmt::format(quiet_listing, posix_quote(path), before, command);
+    return fmt::format(quiet_listing, posix_quote(path), use_utf8, before, command);
 }
 
 Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
@@ -282,7 +294,7 @@ Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host,
     }
     return fmt::format(extraction, "destination"_a = posix_quote(destination), "above"_a = posix_quote(above),
                        "name"_a = posix_quote(name), "archive"_a = posix_quote(archive_path),
-                       "before"_a = before, "enter"_a = enter, "tool"_a = tool,
+                       "use_utf8"_a = use_utf8, "before"_a = before, "enter"_a = enter, "tool"_a = tool,
                        "program"_a = kind == "zip" ? "unzip" : "tar");
 }
 

@@ -59,6 +59,14 @@ TEST(ArchiveTools, AllowRootLessThanAUser) {
 TEST(Unpack, EveryKindWithEveryTool) {
     // Python marks the names in a ZIP as UTF-8, and zip doesn't.
     const std::string tar = "tar -caf ", python_zip = "python3 -m zipfile -c ", zip = "zip -qr ";
+    // With the exact time as well, unzip changes the names where the locale has no such letters.
+    const std::string desktop_zip = "python3 -c '"
+                                    "import struct, sys, zipfile\n"
+                                    "file = zipfile.ZipInfo.from_file(\"d/é.txt\")\n"
+                                    "file.extra = struct.pack(\"<HHBi\", 0x5455, 5, 1, 1500000000)\n"
+                                    "with zipfile.ZipFile(sys.argv[1], \"w\") as archive:\n"
+                                    "    archive.write(\"d\")\n"
+                                    "    archive.writestr(file, open(\"d/é.txt\").read())' ";
     const std::tuple<HostKind, std::string, std::string> cases[] = {
         {{"dash", "tar"}, "tar", tar},
         {{"bash", "tar gzip"}, "tgz", tar},
@@ -66,6 +74,7 @@ TEST(Unpack, EveryKindWithEveryTool) {
         {{"dash", "tar bzip2"}, "tar.bz2", tar},
         {{"dash", "tar xz"}, "txz", tar},
         {{"dash", "unzip"}, "zip", python_zip},
+        {{"bash", "unzip"}, "zip", desktop_zip},
         {{"busybox", "python3"}, "zip", zip},
         {{"dash", "ascii-python3"}, "zip", python_zip},
     };
