@@ -102,11 +102,11 @@ TEST(ActivityLog, KeepsTheStartOfWhatIsTooLongForAll) {
     for (int i = 0; i < 500; ++i)
         log.push({.hostName = std::string(100'000, 'h'),
                   .detail = fmt::format("{} {}", i, std::string(9000, 'x'))});
-    EXPECT_LT(log.text().text.size(), 300'000u);
+    EXPECT_LT(log.text().text.size(), 2'200'000u);
     const auto entries = log.entries();
     ASSERT_EQ(entries.size(), 501u);
     EXPECT_EQ(entries[0].detail.size(), 9006u);
-    EXPECT_EQ(entries[1].detail, "0 " + std::string(58, 'x') + "…");
+    EXPECT_EQ(entries[1].detail, "0 " + std::string(998, 'x') + "…");
     EXPECT_TRUE(*entries[1].truncated);
     EXPECT_EQ(entries[500].detail.size(), 9004u);
 }

@@ -13,8 +13,8 @@ constexpr std::ptrdiff_t most_entries = 500; // in each of the log's three parts
 constexpr std::size_t longest_detail = 10'000;
 constexpr std::size_t longest_message = 500;
 constexpr std::size_t longest_name = 60;
-constexpr std::size_t most_bytes = 256 * 1024; // in each part as well
-constexpr std::size_t longest_start = 60;      // of a detail or message that was shortened to make room
+constexpr std::size_t most_bytes = 2 * 1024 * 1024; // in each part as well
+constexpr std::size_t longest_start = 1000;         // of a detail or message that was shortened to make room
 
 std::string refusal_of(const ActivityEntry& entry) {
     if (entry.outcome != ActivityOutcome::refused || entry.asked)
