@@ -16,7 +16,6 @@ using Time = std::chrono::steady_clock;
 
 constexpr std::size_t permits = 8;
 constexpr std::size_t permits_of_agent = 4;
-constexpr auto channel_timeout = 30s;
 constexpr char closing[] = "The connection is closing.";
 
 std::string signal_name(const std::string& name) {
@@ -106,10 +105,18 @@ AgentConnection::Permit::~Permit() {
     owner_->use_.notify();
 }
 
+ssh::SshConnection::Opened AgentConnection::open_for(const std::string& command,
+                                                     const std::stop_token& stop) {
+    auto opened = ssh().exec(command, stop, Time::now() + channel_timeout);
+    if (!opened && opened.error().kind == ssh::ConnectionError::Kind::timed_out)
+        has_stalled_ = true;
+    return opened;
+}
+
 Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::string& command,
                                                       std::chrono::milliseconds timeout,
                                                       const std::stop_token& stop) {
-    const auto opened = ssh().exec(command, stop, Time::now() + channel_timeout);
+    const auto opened = open_for(command, stop);
     if (!opened)
         return Fail((opened.error().is_refused_request() ? "Could not start the command: "
                                                          : "Could not open a channel: ") +
@@ -150,12 +157,15 @@ Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::
 Result<SharedSftp, std::string> AgentConnection::sftp(const std::stop_token& stop) {
     const auto session = sftp_.lock();
     if (!*session) {
-        auto client = sftp::start_file_server(ssh(), stop, Time::now() + channel_timeout);
-        if (!client)
-            return Fail((client.error().step == sftp::NoFileServer::Step::channel
-                             ? "Could not open a channel: "
-                             : "Could not start SFTP: ") +
+        const auto deadline = Time::now() + channel_timeout;
+        auto client = sftp::start_file_server(ssh(), stop, deadline);
+        if (!client) {
+            const bool lacks_channel = client.error().step == sftp::NoFileServer::Step::channel;
+            if (lacks_channel && Time::now() >= deadline)
+                has_stalled_ = true;
+            return Fail((lacks_channel ? "Could not open a channel: " : "Could not start SFTP: ") +
                         client.error().why);
+        }
         *session = std::move(*client);
     }
     return *session;

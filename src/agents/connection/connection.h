@@ -44,6 +44,9 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     const std::string username;
     const std::vector<std::string> teams; // of the host and its jump hosts
     const ssh::Destination destination;
+    // How long the server may take to open a channel. After that, as after a change of network, the next call
+    // gets a new connection.
+    std::chrono::milliseconds channel_timeout = std::chrono::seconds(30);
 
     ssh::SshConnection& ssh() const { return *connection_.host; }
 
@@ -88,6 +91,8 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     void close();
 
   private:
+    ssh::SshConnection::Opened open_for(const std::string& command, const std::stop_token& stop);
+
     struct Use {
         std::chrono::milliseconds last;
         std::multiset<std::string> permits_taken = {}; // the agents that hold them

@@ -105,6 +105,20 @@ TEST_F(Commands, KeepTheirConnectionUntilItIsIdle) {
     EXPECT_EQ(run("true"), nothing_printed);
 }
 
+TEST_F(Commands, ConnectAnewWhereTheServerOpensNoChannel) {
+    const std::function<std::string()> calls[] = {
+        [&] { return run("true"); },
+        [&] { return use(agent_, "list_directory", {{"server", "web"}}); },
+    };
+    for (const auto& call : calls) {
+        EXPECT_EQ(run("true"), nothing_printed);
+        runtime_.connections.reusable("web", agent_.owner_epoch)->channel_timeout = 1s;
+        at_home("pkill -STOP --ns $$ --nslist mnt -u anna sshd"); // as after a change of network
+        EXPECT_EQ(call(), "!Could not open a channel: The connection timed out");
+        EXPECT_FALSE(call().starts_with("!"));
+    }
+}
+
 TEST_F(Commands, ThroughATeamConnectAnewAfterFiveMinutes) {
     load("gate", server_.port(), {}, "t");
     load("web", server_.port(), {"gate"});
