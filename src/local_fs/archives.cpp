@@ -10,6 +10,8 @@
 #include "utils/log.h"
 #include "utils/text.h"
 
+#include <fmt/format.h>
+
 namespace velith::local_fs {
 
 namespace {
@@ -56,13 +58,20 @@ Result<void, Refusal> extract(const Archive& archive, const std::filesystem::pat
     return {};
 }
 
-Result<void, AppError> create_tar(const std::filesystem::path& archive, const std::filesystem::path& folder,
-                                  const std::vector<std::string>& names) {
+// Gives what tar has said of files that changed meanwhile.
+Result<std::string, AppError> create_tar(const std::filesystem::path& archive,
+                                         const std::filesystem::path& folder,
+                                         const std::vector<std::string>& names) {
     auto command = TRY(tar_command());
-    // GNU tar ends with 1 if somebody wrote to a file meanwhile, such as a log. Others have failed then.
-    const auto is_harmless = [asking = command](int code) mutable {
+    std::string changed;
+    // GNU tar ends with 1 if somebody wrote to a file meanwhile, such as a log, or removed one. Others have
+    // failed then.
+    const auto is_harmless = [&changed, asking = command](int code, const std::string& errors) mutable {
         asking.words.push_back("--version");
-        return code == 1 && run_local_command(asking, "tar").value_or("").contains("GNU");
+        if (code != 1 || !run_local_command(asking, "tar").value_or("").contains("GNU"))
+            return false;
+        changed = errors;
+        return true;
     };
     command.folder = folder;
     // tar takes a name with a colon for a file on another computer, unless it begins with "./".
@@ -72,19 +81,21 @@ Result<void, AppError> create_tar(const std::filesystem::path& archive, const st
         command.words.push_back("./" + name);
     }
     TRY(run_local_command(command, "tar", {}, is_harmless));
-    return {};
+    return changed;
 }
 
-// People delete what they have packed, so the archive must be on the disk by the time it has its name.
-Result<void, Refusal> pack(const std::filesystem::path& archive, const std::filesystem::path& folder,
-                           const std::vector<std::string>& names, std::string_view format) {
+// People delete what they have packed, so the archive must be on the disk by the time it has its name. Gives
+// what is to be told of files that changed meanwhile.
+Result<std::string, Refusal> pack(const std::filesystem::path& archive, const std::filesystem::path& folder,
+                                  const std::vector<std::string>& names, std::string_view format) {
+    std::string changed;
     if (format == "zip")
         TRY(create_zip(archive, folder, names));
     else
-        TRY(create_tar(archive, folder, names));
+        changed = TRY(create_tar(archive, folder, names));
     if (const auto flushed = flush_to_disk(archive); !flushed)
         return Fail(AppError(flushed.error()));
-    return {};
+    return changed;
 }
 
 } // namespace
@@ -133,14 +144,20 @@ Result<void, Refusal> create_archive(const std::string& base_dir,
     if (existing.error().code != ENOENT)
         return Fail(AppError(existing.error()));
     const auto written = temporary_name(archive);
-    auto packed = pack(written, *folder, source_names, format);
-    if (packed)
-        packed = finish(rename_to_free_name(written, archive), is_taken);
-    if (!packed) {
+    const auto make = [&]() -> Result<std::string, Refusal> {
+        auto changed = TRY(pack(written, *folder, source_names, format));
+        TRY(finish(rename_to_free_name(written, archive), is_taken));
+        return changed;
+    };
+    const auto changed = make();
+    if (!changed) {
         std::error_code ignored;
         std::filesystem::remove(written, ignored);
+        return Fail(changed.error());
     }
-    return packed;
+    if (!changed->empty())
+        return Fail(fmt::format("{}\n{}", archive_utils::changed_while_packed, *changed));
+    return {};
 }
 
 } // namespace velith::local_fs

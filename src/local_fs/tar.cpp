@@ -77,7 +77,7 @@ Result<ProcessStart, AppError> tar_command() {
 
 Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name,
                                                 const std::function<Result<void, IoError>()>& check,
-                                                const std::function<bool(int code)>& is_harmless) {
+                                                const IsHarmless& is_harmless) {
     Output output, errors;
     command.outputs = {output.its_end.get(), errors.its_end.get()};
     const auto process = output.its_end && errors.its_end ? start_process(command) : Fail(IoError::last());
@@ -96,7 +96,8 @@ Result<std::string, AppError> run_local_command(ProcessStart command, std::strin
     if (output.is_too_long() || errors.is_too_long())
         return Fail(IoError::other(
             fmt::format("{} printed more than {} MiB and was stopped.", name, most_output / 1024 / 1024)));
-    if (status == 0 || (is_harmless && WIFEXITED(status) && is_harmless(WEXITSTATUS(status))))
+    if (status == 0 || (is_harmless && WIFEXITED(status) &&
+                        is_harmless(WEXITSTATUS(status), text::to_utf8(text::trim(errors.bytes)))))
         return text::to_utf8(output.bytes);
     for (const auto& bytes : {errors.bytes, output.bytes})
         if (const auto message = text::to_utf8(text::trim(bytes)); !message.empty())

@@ -14,6 +14,10 @@
 // What archives on this computer and on servers have in common. Nothing here touches a disk.
 namespace velith::archive_utils {
 
+// Stands before what tar has said of files that others changed or removed while it read them.
+inline constexpr char changed_while_packed[] =
+    "The archive was made, but files changed while they were packed:";
+
 struct ArchiveContentEntry {
     std::string path; // with "/" between the names, and at the end of a folder's path
     bool isDir = false;

@@ -179,8 +179,12 @@ TEST_F(LocalArchives, TakeALogThatIsWrittenMeanwhile) {
         while (!stop.stop_requested())
             std::ofstream(path("log"), std::ios::app) << "x" << std::flush;
     });
-    for (const auto* format : {"zip", "tar.gz"})
-        EXPECT_EQ(create({"log"}, "new", format), "null");
+    EXPECT_EQ(create({"log"}, "new", "zip"), "null");
+    // tar tells of it, since it packs only what was there when it began.
+    EXPECT_EQ(create({"log"}, "new", "tar.gz"),
+              quoted("The archive was made, but files changed while they were packed:\n"
+                     "/usr/bin/tar: ./log: file changed as we read it"));
+    EXPECT_TRUE(std::filesystem::exists(path("new.tar.gz")));
 }
 
 TEST_F(LocalArchives, GiveBackEveryName) {

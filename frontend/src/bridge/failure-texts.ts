@@ -101,7 +101,9 @@ export const hasWrittenPart = (text: string) => text.includes('Failed to write t
 export const wasSavedMeanwhile = (text: string) =>
   text.endsWith('The file was changed while it was sent. Try again')
 
-export const hasMadePartOfArchive = (text: string) => text.includes('The archive was made, but')
+/** What the back end says of a new archive that lacks something. */
+export const whatArchiveLacks = (text: string): string | undefined =>
+  /The archive was made, but.*/s.exec(text)?.[0]
 
 export const meansNoSuchJob = (text: string) => text.includes('Job not found')
 

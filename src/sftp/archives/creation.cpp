@@ -29,11 +29,13 @@ out={out}
 tmp={temporary}
 if [ -e "./$out" ] || [ -L "./$out" ]; then printf '%s' "Archive already exists: $out"; exit 1; fi
 left_out=0
+changed=
 {pack}
 status=$?
 if [ "$status" -eq 0 ]; then velith_place "$tmp" "./$out" "$out"; status=$?; fi
 rm -f -- "$tmp"
 [ "$status" -eq 0 ] || exit "$status"
+if [ -n "$changed" ]; then printf '%s\n' {told} "$changed"; exit 6; fi
 velith_tell_left_out "$left_out")sh";
 
 Result<ArchiveTool, Refusal> archive_tool_for(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
@@ -66,12 +68,14 @@ std::string system_tool_command(ArchiveTool tool, const std::vector<std::string>
     std::string items;
     for (const auto& name : names)
         items += " " + posix_quote("./" + name);
-    // GNU tar ends with 1 if somebody wrote to a file meanwhile, such as a log. Others have failed then.
+    // GNU tar ends with 1 if somebody wrote to a file meanwhile, such as a log, or removed one. Others have
+    // failed then.
     if (tool == ArchiveTool::tar_pipe)
-        return fmt::format(R"((set -C; exec >"$tmp" || exit 2
-tar -czf - --{}; made=$?
-[ "$made" -ne 1 ] || case $(tar --version 2>/dev/null) in *GNU*) made=0 ;; esac
-exit "$made"))",
+        return fmt::format(R"(said=$(set -C; exec 2>&1 >"$tmp" || exit 2
+tar -czf - --{})
+made=$?
+if [ "$made" -eq 1 ]; then case $(tar --version 2>/dev/null) in *GNU*) made=0 changed=$said ;; esac; fi
+[ "$made" -eq 0 ] || {{ printf '%s' "$said"; (exit "$made"); }})",
                            items);
     // zip skips folders that it can't read and reports success, so find looks for these first. "-size" makes
     // find look at every entry.
@@ -108,7 +112,8 @@ Result<std::string, Refusal> create_archive_script(const SftpArchiveCapabilities
         pack = system_tool_command(tool, names);
     return fmt::format(script, "library"_a = root_shell::library(), "base"_a = posix_quote(*base),
                        "enter"_a = root_shell::enter_listed_folder("base"), "out"_a = posix_quote(out),
-                       "temporary"_a = posix_quote(temporary), "pack"_a = pack);
+                       "temporary"_a = posix_quote(temporary), "pack"_a = pack,
+                       "told"_a = posix_quote(archive_utils::changed_while_packed));
 }
 
 } // namespace velith::sftp::archives

@@ -1,6 +1,6 @@
 // Packing and unpacking, on this computer or a server. The pane can be used meanwhile.
 import { reasonOf } from '@/bridge'
-import { hasMadePartOfArchive } from '@/bridge/failure-texts'
+import { whatArchiveLacks } from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 
 import { openUserId } from '../account/store'
@@ -60,28 +60,39 @@ async function attempt(browser: Browser, label: string, title: string, work: () 
 
 /** An archive tool can print much: the notice shows the last line, and the rest on demand. */
 function tellFailure(title: string, text: string) {
-  const isIncomplete = hasMadePartOfArchive(text)
-  const tell = isIncomplete ? toast.warning : toast.error
-  const heading = isIncomplete ? "The archive isn't complete" : title
   const notice = { id: crypto.randomUUID(), duration: Infinity }
-  const lines = text.trim().split('\n')
-  const showAll = () => {
+  const lacking = whatArchiveLacks(text)
+  if (lacking !== undefined) {
+    const [sentence, ...files] = lacking.split('\n')
     const description = (
-      <pre className="mt-1 max-h-48 overflow-y-auto font-mono text-xs whitespace-pre-wrap">
-        {text.slice(-20_000)}
-      </pre>
+      <>
+        {sentence}
+        {files.length > 0 && <Output text={files.join('\n')} />}
+      </>
     )
-    tell(heading, { ...notice, description })
+    toast.warning("The archive isn't complete", { ...notice, description })
+    return
   }
+  const lines = text.trim().split('\n')
   const description = (
     <>
       {lines.at(-1)}
       {lines.length > 1 && (
-        <button type="button" className="mt-1 block rounded-xs underline" onClick={showAll}>
+        <button
+          type="button"
+          className="mt-1 block rounded-xs underline"
+          onClick={() => toast.error(title, { ...notice, description: <Output text={text} /> })}
+        >
           All output
         </button>
       )}
     </>
   )
-  tell(heading, { ...notice, description })
+  toast.error(title, { ...notice, description })
 }
+
+const Output = ({ text }: { text: string }) => (
+  <pre className="mt-1 max-h-48 overflow-y-auto font-mono text-xs whitespace-pre-wrap">
+    {text.slice(-20_000)}
+  </pre>
+)

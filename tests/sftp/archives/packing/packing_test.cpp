@@ -129,7 +129,10 @@ TEST_P(UserPacking, TakesALogThatIsWrittenMeanwhile) {
         while (!stop.stop_requested())
             std::ofstream(host_.path("docs/log"), std::ios::app) << "x" << std::flush;
     });
-    EXPECT_EQ(pack({"docs"})[0], '0');
+    // tar tells of it, since it packs only what was there when it began.
+    const auto* told = "6 The archive was made, but files changed while they were packed:\n"
+                       "tar: ./docs/log: file changed as we read it";
+    EXPECT_EQ(pack({"docs"}), GetParam().format == "zip" ? "0" : told);
     EXPECT_NE(left_behind(), "");
 }
 
