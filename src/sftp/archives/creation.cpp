@@ -110,6 +110,11 @@ Result<std::string, Refusal> create_archive_script(const SftpArchiveCapabilities
                 host.interpreter(), python_archive_script(names, temporary, !is_zip, owner_rule)));
     else
         pack = system_tool_command(tool, names);
+    // A Mac without developer tools has a python3 that only offers to install them.
+    if (tool == ArchiveTool::python_writer && host.zip && root_kind == SftpRootKind::Standard)
+        pack =
+            fmt::format("if python3 -I -c 'import shutil, zipfile' >/dev/null 2>&1; then\n{}\nelse\n{}\nfi",
+                        pack, system_tool_command(ArchiveTool::zip_command, names));
     return fmt::format(script, "library"_a = root_shell::library(), "base"_a = posix_quote(*base),
                        "enter"_a = root_shell::enter_listed_folder("base"), "out"_a = posix_quote(out),
                        "temporary"_a = posix_quote(temporary), "pack"_a = pack,

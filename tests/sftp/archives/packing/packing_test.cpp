@@ -210,6 +210,16 @@ TEST(NewArchives, AreLeftToNoZipThatFollowsWhatIsSlippedInWherePythonIsThere) {
     EXPECT_EQ(host.sh("unzip -p new.zip docs/sub/key"), "mine");
 }
 
+TEST(NewArchives, AreLeftToZipWherePythonIsOnlyAName) {
+    for (const auto* shell : {"dash", "busybox"}) {
+        const ScriptHost host({shell, "python3 zip"});
+        host.sh("rm -f ../bin/python3; printf '#!/bin/sh\necho install it >&2; exit 1\n' >../bin/python3; "
+                "chmod 755 ../bin/python3; echo text >a");
+        EXPECT_EQ(pack_as(host, Standard, {host.path(), {"a"}, "new", "zip"}), "0");
+        EXPECT_EQ(host.sh("unzip -p new.zip a"), "text");
+    }
+}
+
 TEST(NewArchives, AreRefusedWithTheReason) {
     const ScriptHost host({"dash", "tar gzip"});
     host.sh("mkdir real; ln -s real link; mkfifo pipe");
