@@ -98,6 +98,11 @@ Result<std::string, Refusal> pack(const std::filesystem::path& archive, const st
     return changed;
 }
 
+// Beside the file or folder that gets its name in the end, which can be too long for an ending.
+std::filesystem::path unfinished(const std::filesystem::path& path) {
+    return temporary_name(path.parent_path() / ".velith-archive");
+}
+
 } // namespace
 
 Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>
@@ -119,7 +124,7 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
         AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native()));
     if (own_status(folder))
         return Fail(is_taken);
-    const auto written = TRY(UnpackingFolder::make(temporary_name(folder)));
+    const auto written = TRY(UnpackingFolder::make(unfinished(folder)));
     TRY(extract(archive, written.path()));
     TRY(finish(written.rename_to(folder), is_taken));
     return {};
@@ -143,7 +148,7 @@ Result<void, Refusal> create_archive(const std::string& base_dir,
         return Fail(is_taken);
     if (existing.error().code != ENOENT)
         return Fail(AppError(existing.error()));
-    const auto written = temporary_name(archive);
+    const auto written = unfinished(archive);
     const auto make = [&]() -> Result<std::string, Refusal> {
         auto changed = TRY(pack(written, *folder, source_names, format));
         TRY(finish(rename_to_free_name(written, archive), is_taken));

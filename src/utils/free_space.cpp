@@ -27,7 +27,7 @@ std::optional<std::uint64_t> free_space(const std::filesystem::path& path) {
 
 DiskReserve::DiskReserve(std::filesystem::path path) : path_(std::move(path)) {
     const auto [bytes, files] = room();
-    least_ = {std::min<std::uint64_t>(bytes / 2, 256 << 20), std::min<std::uint64_t>(files / 2, 10'000)};
+    least_ = {std::min<std::uint64_t>(bytes / 10, 256 << 20), std::min<std::uint64_t>(files / 10, 10'000)};
 }
 
 Result<void, IoError> DiskReserve::check() const {

@@ -13,7 +13,7 @@ namespace velith {
 std::optional<std::uint64_t> free_space(const std::filesystem::path& path);
 
 // Keeps something of unknown size that is being written from filling a disk. Other programs are left
-// 256 MiB and 10,000 files, or half of what was free at first, if that is less.
+// 256 MiB and 10,000 files, or a tenth of what was free at first, if that is less.
 class DiskReserve {
   public:
     explicit DiskReserve(std::filesystem::path path);

@@ -187,6 +187,18 @@ TEST_F(LocalArchives, TakeALogThatIsWrittenMeanwhile) {
     EXPECT_TRUE(std::filesystem::exists(path("new.tar.gz")));
 }
 
+TEST_F(LocalArchives, TakeTheLongestNames) {
+    put("file", "x");
+    for (const std::string format : {"zip", "tar.gz"}) {
+        const auto name = std::string(255 - format.size() - 1, 'n') + "." + format;
+        EXPECT_EQ(create({"file"}, name, format), "null");
+        const auto folder = path(std::string(255, format[0]));
+        EXPECT_EQ(call("local_extract_archive", {"archivePath", path(name), "destinationDir", folder}),
+                  "null");
+        EXPECT_TRUE(std::filesystem::exists(folder + "/file"));
+    }
+}
+
 TEST_F(LocalArchives, GiveBackEveryName) {
     const std::vector<std::string> names = {"é", "é\x1b", "\x01", "line\nfeed é", " é ", "☺\x7f"};
     for (const auto& name : names)
@@ -368,8 +380,10 @@ TEST_F(LocalArchives, LeaveNothingThatIsNotWhole) {
          })
         EXPECT_EQ(create(names, "new", format), quoted(refusal));
     EXPECT_TRUE(create({"file", "gone"}, "new", "tar.gz").starts_with("\"Filesystem error: "));
-    for (const auto& entry : std::filesystem::directory_iterator(folder_.path()))
-        EXPECT_FALSE(entry.path().filename().string().starts_with("new")) << entry.path();
+    for (const auto& entry : std::filesystem::directory_iterator(folder_.path())) {
+        const auto left = entry.path().filename().string();
+        EXPECT_FALSE(left.starts_with("new") || left.starts_with(".velith")) << left;
+    }
 }
 
 } // namespace

@@ -22,14 +22,15 @@ extern "C" int close(int file) {
     return -1;
 }
 
-// How often the system may still be asked for the room on a disk before hardly any is left.
+// How often the system may still be asked for the room on a disk before no more than that is left.
 static std::atomic<int> looks_until_full = INT_MAX;
+static std::atomic<int> left_in_the_end = 10;
 
 extern "C" int statvfs(const char* path, struct statvfs* disk) {
     static const auto system = reinterpret_cast<decltype(&::statvfs)>(::dlsym(RTLD_NEXT, "statvfs"));
     const auto answer = system(path, disk);
     if (looks_until_full != INT_MAX)
-        disk->f_bavail = looks_until_full-- > 0 ? 1000 : 10;
+        disk->f_bavail = looks_until_full-- > 0 ? 1000 : left_in_the_end.load();
     return answer;
 }
 
@@ -71,6 +72,12 @@ TEST_F(NetworkDrive, IsNotFilledByAnArchive) {
         EXPECT_EQ(answer, quoted("Filesystem error: It would fill the disk, so it was stopped")) << archive;
         EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 5) << archive;
     }
+    left_in_the_end = 200;
+    looks_until_full = 1;
+    const auto answer =
+        call("local_extract_archive", {"archivePath", path("a.zip"), "destinationDir", path("out")});
+    looks_until_full = INT_MAX;
+    EXPECT_EQ(answer, "null");
 }
 
 } // namespace

@@ -255,7 +255,7 @@ test("sudo's question takes no keys from somebody who types elsewhere by then", 
   await there.hasKeys()
 })
 
-test('an archive that lacks files says so, and a tool that fails shows its last line', async () => {
+test('an archive that lacks files says so, and a tool that fails shows the reason', async () => {
   const folder = await there.show(
     { 'bad.tar.gz': 'no archive' },
     sh('mkdir d; touch d/one d/other; ln d/one d/two'),
@@ -268,8 +268,8 @@ test('an archive that lacks files says so, and a tool that fails shows its last 
   await window.sees("The archive isn't complete")
   await there.hasSelected(['backup.tar.gz'])
   await fromMenu(there, 'bad.tar.gz', 'Extract')
-  await window.sees('tar: Error is not recoverable: exiting now')
-  assert.ok(!(await window.run(() => document.body.innerText)).includes('not in gzip format'))
+  await window.sees('gzip: stdin: not in gzip format')
+  assert.ok(!(await window.run(() => document.body.innerText)).includes('Error is not recoverable'))
   await holds(folder, ['backup.tar.gz', 'bad.tar.gz', 'd'])
   press('F9')
   await isStandard()

@@ -58,7 +58,7 @@ async function attempt(browser: Browser, label: string, title: string, work: () 
   }
 }
 
-/** An archive tool can print much: the notice shows the last line, and the rest on demand. */
+/** An archive tool can print much: the notice shows the line with the reason, and the rest on demand. */
 function tellFailure(title: string, text: string) {
   const notice = { id: crypto.randomUUID(), duration: Infinity }
   const lacking = whatArchiveLacks(text)
@@ -76,7 +76,7 @@ function tellFailure(title: string, text: string) {
   const lines = text.trim().split('\n')
   const description = (
     <>
-      {lines.at(-1)}
+      {lines.findLast(line => !closingLine.test(line)) ?? lines.at(-1)}
       {lines.length > 1 && (
         <button
           type="button"
@@ -90,6 +90,10 @@ function tellFailure(title: string, text: string) {
   )
   toast.error(title, { ...notice, description })
 }
+
+/** With these tar ends after it has told the reason. */
+const closingLine =
+  /: (Exiting with|Error is not recoverable|Child returned|[Ee]rror exit delayed from previous errors)/
 
 const Output = ({ text }: { text: string }) => (
   <pre className="mt-1 max-h-48 overflow-y-auto font-mono text-xs whitespace-pre-wrap">
