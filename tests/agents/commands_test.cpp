@@ -105,6 +105,8 @@ TEST_F(Settings, MoveTheEndpoint) {
                     .starts_with(fmt::format("Port {} on 127.0.0.1 is taken (Address already in use",
                                              port_of(other.get()))));
     EXPECT_FALSE(connect_to(port_));
+    call("agents_set_enabled", {{"enabled", false}});
+    EXPECT_FALSE(state().listenError);
     switch_on();
     EXPECT_FALSE(state().listenError);
     EXPECT_EQ(knock(token_), "200");
@@ -267,6 +269,9 @@ TEST_F(Settings, AreWhatAgentsAreTold) {
     team_label["username"] = "anna";
     share("b1", "allowlist", "readWrite",
           {{"rules", json::Array{"id"}}, {"filesAsRoot", true}, {"label", team_label}});
+    for (const auto* tool : {"list_servers", "read_file"})
+        EXPECT_EQ(use(agent, tool, {{"server", "h1"}, {"path", "x"}}), "!velith is still starting.");
+    set_tree({});
     EXPECT_EQ(use(agent, "list_servers", {{"server", 1}}),
               "No servers are shared with AI agents. The user shares them in velith's host list: right-click "
               "a host or folder › AI agent.");

@@ -16,6 +16,7 @@ using Time = std::chrono::steady_clock;
 
 constexpr std::size_t permits = 8;
 constexpr std::size_t permits_of_agent = 4;
+constexpr auto closing_timeout = 5s; // of a channel on the server's side
 constexpr char closing[] = "The connection is closing.";
 
 std::string signal_name(const std::string& name) {
@@ -24,6 +25,11 @@ std::string signal_name(const std::string& name) {
     return std::ranges::count(standard, name)
                ? name
                : fmt::format("Custom(\"{}\")", text::without_controls(name, 100));
+}
+
+bool is_refused_channel(const ssh::SshConnection::Opened& opened) {
+    return !opened && opened.error().kind == ssh::ConnectionError::Kind::refused &&
+           !opened.error().is_refused_request();
 }
 
 } // namespace
@@ -107,7 +113,15 @@ AgentConnection::Permit::~Permit() {
 
 ssh::SshConnection::Opened AgentConnection::open_for(const std::string& command,
                                                      const std::stop_token& stop) {
-    auto opened = ssh().exec(command, stop, Time::now() + channel_timeout);
+    const auto open = [&] { return ssh().exec(command, stop, Time::now() + channel_timeout); };
+    auto opened = open();
+    // Some servers allow a single channel, and the file session keeps it. They allow the next one once their
+    // file server has ended.
+    if (is_refused_channel(opened) && close_idle_files()) {
+        const auto latest = Time::now() + closing_timeout;
+        while (is_refused_channel(opened) && Time::now() < latest && tasks::wait_for(stop, 50ms))
+            opened = open();
+    }
     if (!opened && opened.error().kind == ssh::ConnectionError::Kind::timed_out)
         has_stalled_ = true;
     return opened;
@@ -190,6 +204,15 @@ void AgentConnection::forget_if_gone(const SharedSftp& session, const sftp::Sftp
     for (auto* slot : {&sftp_, &root_sftp_})
         if (const auto held = slot->try_lock(); held && **held == session)
             **held = nullptr;
+}
+
+bool AgentConnection::close_idle_files() {
+    for (auto* slot : {&sftp_, &root_sftp_})
+        if (const auto held = slot->try_lock(); held && **held && (*held)->use_count() == 1) {
+            std::exchange(**held, nullptr)->close();
+            return true;
+        }
+    return false;
 }
 
 void AgentConnection::drop_root() {

@@ -92,6 +92,8 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
   private:
     ssh::SshConnection::Opened open_for(const std::string& command, const std::stop_token& stop);
+    // Closes a file session that no call uses now. False when there is none.
+    bool close_idle_files();
 
     struct Use {
         std::chrono::milliseconds last;

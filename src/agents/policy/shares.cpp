@@ -43,6 +43,10 @@ std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPo
     return losing;
 }
 
+bool Shares::are_incomplete() const {
+    return !tree && !(access->hosts.value.empty() && grants->folders.value.empty());
+}
+
 std::optional<Route> Shares::route_to(const std::string& host_id) const {
     auto route = find_route(host_id);
     if (!route || !tree)

@@ -12,6 +12,7 @@
 // themselves they know. They allow a user by sharing or confirming the server, or by signing in for an agent.
 namespace velith::agents {
 
+inline constexpr char still_starting[] = "velith is still starting.";
 inline constexpr char no_longer_shared[] = "This server is no longer shared with AI agents.";
 inline constexpr char team_forbids[] = "This server's team does not allow AI agents.";
 inline constexpr char unconfirmed[] =
@@ -43,6 +44,10 @@ struct Shares {
     std::function<std::optional<std::string>(const std::string& host_id)> find_typed_user = [](auto&) {
         return std::nullopt;
     };
+
+    // Whether the window has yet to tell of the hosts and folders. It does so a moment after the start, if
+    // anything is shared.
+    bool are_incomplete() const;
 
     // Where a host leads now, and as whom agents sign in there.
     std::optional<Route> route_to(const std::string& host_id) const;

@@ -204,8 +204,10 @@ void AgentsRuntime::apply() {
     }
     // This is needed even if no server was running: when the port was changed to one that is taken, the
     // server stopped, but agents kept their terminals and connections.
-    if (!port)
+    if (!port) {
+        server->listen_error.reset();
         return wind_down(std::nullopt);
+    }
     if (server->port)
         return;
     auto listener = mcp::serve_http(*port, endpoint_(*port));

@@ -105,7 +105,7 @@ std::pair<std::uint64_t, std::optional<std::string>> AgentsRuntime::read_key_man
 
 Result<SignedIn, std::string> AgentsRuntime::signed_in() {
     if (!is_attached_)
-        return Fail("velith is still starting.");
+        return Fail(still_starting);
     auto [epoch, user_id] = read_key_manager();
     if (!user_id)
         return Fail("velith is locked or signed out. Unlock it to let AI agents reach your servers.");

@@ -22,7 +22,7 @@ struct AwaitArgs {
 BOOST_DESCRIBE_STRUCT(AwaitArgs, (), (request_id))
 
 Answer list_shared_servers(AgentsRuntime& runtime, const AgentIdentity& agent, NoArgs) {
-    return Outcome::ok(list_servers(TRY(runtime.still_valid(agent))));
+    return Outcome::ok(TRY(list_servers(TRY(runtime.still_valid(agent)))));
 }
 
 Answer await_request(AgentsRuntime& runtime, const AgentIdentity& agent, AwaitArgs args) {

@@ -116,7 +116,9 @@ class Operation {
         const auto found = target_.sftp->stat(path_, stop_);
         if (found || !found.error().is(sftp::StatusCode::no_such_file))
             TRY(require_regular(found));
-        TRY(appends ? append(bytes, found) : replace(bytes, found));
+        // A new file can't take the name of a link that leads to no file yet. Appending makes the file there.
+        const bool is_link = !found && target_.sftp->lstat(path_, stop_);
+        TRY(appends || is_link ? append(bytes, found) : replace(bytes, found));
         return fmt::format("{} {} bytes to {}{}.", appends ? "Appended" : "Wrote", bytes.size(), path_,
                            as_root_ ? " as root" : "");
     }

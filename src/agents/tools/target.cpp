@@ -57,7 +57,8 @@ Result<std::string, std::string> id_by_name(const Shares& shares, const std::str
         return Fail(
             fmt::format("Several shared servers are called \"{}\"; use the id from list_servers.", server));
     if (known.empty() && waiting.empty())
-        return Fail("No shared server has that id or name. Call list_servers.");
+        return Fail(shares.are_incomplete() ? still_starting
+                                            : "No shared server has that id or name. Call list_servers.");
     return known.empty() ? waiting.front() : known.front();
 }
 
@@ -77,10 +78,12 @@ bool Target::still_leads_there(const shell::App& app) const {
     return destination ? now && destination->agrees_with(*now) : !now;
 }
 
-std::string list_servers(const Shares& shares) {
+Result<std::string, std::string> list_servers(const Shares& shares) {
     ServerList list;
     for (const auto& [id, share] : shares.usable())
         list.servers.push_back(row_of(id, share));
+    if (list.servers.empty() && shares.are_incomplete())
+        return Fail(still_starting);
     if (list.servers.empty())
         return "No servers are shared with AI agents. The user shares them in velith's host list: "
                "right-click a host or folder › AI agent.";

@@ -21,6 +21,6 @@ Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdent
                                         const std::string& server);
 
 // The text that an agent gets from the tool list_servers: the shared servers, and what it may do on each.
-std::string list_servers(const Shares& shares);
+Result<std::string, std::string> list_servers(const Shares& shares);
 
 } // namespace velith::agents::tools

@@ -66,6 +66,10 @@ TEST_F(Files, AreWrittenAndRead) {
     EXPECT_EQ(write("mounted", {{"content", "new"}}), "Wrote 3 bytes to mounted.");
     EXPECT_EQ(at_home("cat held; ls -A | grep -c tmp || true"), "new0\n");
 
+    at_home("ln -s later link");
+    EXPECT_EQ(write("link", {{"content", "new"}}), "Wrote 3 bytes to link.");
+    EXPECT_EQ(at_home("cat later"), "new");
+
     std::string large;
     while (large.size() < 1'048'576)
         large += fmt::format("{:07}\n", large.size());
@@ -138,6 +142,17 @@ TEST_F(Files, AreReachedAgainWhenTheirServerHasStalled) {
         signal_file_server("STOP");
         EXPECT_EQ(call(), failure + "The host stopped responding");
         EXPECT_FALSE(call().starts_with("!"));
+    }
+}
+
+TEST_F(Files, LeaveTheOnlyChannelToCommands) {
+    const SshServer single("MaxSessions 1");
+    load("single", single.port());
+    trust("single");
+    share("single");
+    for (int round = 0; round < 3; ++round) {
+        EXPECT_TRUE(use(agent_, "list_directory", {{"server", "single"}}).starts_with("{"));
+        EXPECT_EQ(run("true", "single"), nothing_printed);
     }
 }
 

@@ -91,11 +91,16 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
         await share.save(wanted, route).catch(readAnew)
     })
   }
-  const confirm = () =>
-    handleSubmit(async () => {
-      await tellTree()
-      await callCommand('agents_acknowledge_hosts', { hostIds: [target.id], route }).catch(readAnew)
-    })
+  const confirm = async () => {
+    await tellTree()
+    await callCommand('agents_acknowledge_hosts', { hostIds: [target.id], route }).catch(readAnew)
+  }
+  const folderTakesOver = grant !== undefined && !share.isBlocked
+  const stop = async () => {
+    await share.stop()
+    // Whoever chooses the folder's share for a server knows that it lies there.
+    if (isHost && folderTakesOver) await confirm()
+  }
   const refusalOf = (rule: string) => (isAboutRule(error, rule) ? error : undefined)
   const isUnderRule = rights.commands === 'allowlist' && rights.rules.some(refusalOf)
 
@@ -116,8 +121,8 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
         <>
           <div className="mr-auto flex gap-2">
             {isSet && (
-              <Button onClick={() => void handleSubmit(share.stop)}>
-                {share.isBlocked ? 'Unblock' : grant ? "Use the folder's share" : 'Stop sharing'}
+              <Button onClick={() => void handleSubmit(stop)}>
+                {share.isBlocked ? 'Unblock' : folderTakesOver ? "Use the folder's share" : 'Stop sharing'}
               </Button>
             )}
             {!share.isBlocked && <Button onClick={() => void handleSubmit(share.block)}>Block</Button>}
@@ -147,7 +152,10 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
         </Note>
       )}
       {resolved && (resolved.provisional || resolved.leadsTo) && (
-        <Note icon={TriangleAlert} action={<Button onClick={() => void confirm()}>Confirm</Button>}>
+        <Note
+          icon={TriangleAlert}
+          action={<Button onClick={() => void handleSubmit(confirm)}>Confirm</Button>}
+        >
           {resolved.provisional ? (
             <>
               Came into <bdi>{inherited?.label.name}</bdi> from elsewhere.
