@@ -71,7 +71,8 @@ std::string describe(int status) {
 Result<ProcessStart, AppError> tar_command() {
     for (const auto* path : {"/usr/bin/tar", "/bin/tar"})
         if (std::error_code unknown; std::filesystem::is_regular_file(path, unknown))
-            return ProcessStart{.words = {path}, .without_variable = "TAR_OPTIONS"};
+            return ProcessStart{.words = {"/usr/bin/env", "LC_MESSAGES=C", path},
+                                .without_variable = "TAR_OPTIONS"};
     return Fail(IoError{ENOENT, "tar was not found in the system directory"});
 }
 

@@ -9,7 +9,8 @@
 
 namespace velith::local_fs {
 
-// The system's own tar, whatever PATH says, and without TAR_OPTIONS, which could add any option.
+// The system's own tar, whatever PATH says, and without TAR_OPTIONS, which could add any option. It speaks
+// English, as on servers: the page tells its reasons from its closing lines.
 Result<ProcessStart, AppError> tar_command();
 
 using IsHarmless = std::function<bool(int code, const std::string& errors)>;

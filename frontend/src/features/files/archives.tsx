@@ -91,9 +91,9 @@ function tellFailure(title: string, text: string) {
   toast.error(title, { ...notice, description })
 }
 
-/** With these tar ends after it has told the reason. */
+/** With these tar ends after the reason was told. On a full disk gzip tells it, and tar then misses gzip. */
 const closingLine =
-  /: (Exiting with|Error is not recoverable|Child returned|[Ee]rror exit delayed from previous errors)/
+  /: (Exiting with|Error is not recoverable|Child returned|Error exit delayed|Wrote only|.*Broken pipe)/i
 
 const Output = ({ text }: { text: string }) => (
   <pre className="mt-1 max-h-48 overflow-y-auto font-mono text-xs whitespace-pre-wrap">
