@@ -53,7 +53,7 @@ export const hasAcceptedKey = (text: string) => /Authentication failed: The host
  * that was deleted, wasn't shared, or lies in another vault.
  */
 export const lacksLogin = (text: string) =>
-  /Authentication failed: (This host has no default credentials|Password required)|Load it first\.$|This team host uses a key or identity that is not in this team\./.test(
+  /Authentication failed: (This host has no default credentials|Password required)|Load it first\.( not found\.)?$|This team host uses a key or identity that is not in this team\./.test(
     text,
   )
 

@@ -45,6 +45,7 @@ test('a refusal comes with what the host has said to it', () => {
 test.each([
   'Failed to connect: Authentication failed: SSH Key not loaded: gone. Load it first.',
   'Failed to open SFTP session: Not found: Identity not loaded: gone. Load it first.',
+  `${files}Jump host 1/1 "gate": SSH Key not loaded: gone. Load it first. not found.`,
   `${files}Jump host 1/1 "gate": SSH error: Authentication failed: This team host uses a key or identity that is not in this team. Edit the host to copy it into the team, or use Connect as with your own identity.`,
 ])('a login is asked for after %s', failure => expect(lacksLogin(failure)).toBe(true))
 
