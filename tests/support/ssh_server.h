@@ -52,8 +52,9 @@ class SshServer {
                                         "PermitRootLogin yes\n"
                                         "PrintMotd no\n"
                                         "PrintLastLog no\n"
-                                        "Subsystem sftp internal-sftp\n",
-                                        folder_.path().string(), config, port_));
+                                        "{3}\n",
+                                        folder_.path().string(), config, port_,
+                                        config.contains("Subsystem") ? "" : "Subsystem sftp internal-sftp"));
         } while (!start()); // somebody else was faster
     }
 

@@ -142,7 +142,7 @@ Exchange::Duration Exchange::quickest() {
 }
 
 void Exchange::close() {
-    end(connection_lost);
+    end({SftpError::Kind::lost, connection_lost});
 }
 
 std::shared_ptr<Exchange::Slot> Exchange::new_slot(Bytes packet, std::size_t longest_answer) const {
@@ -233,9 +233,11 @@ void Exchange::write_requests(const std::stop_token& stop) {
 void Exchange::read_answers(const std::stop_token& stop) {
     while (read_answer(stop)) {
     }
-    if (stream_.refusal())
-        log::warn("[SFTP] {}", *stream_.refusal());
-    end(stream_.refusal().value_or(connection_lost));
+    const auto& refusal = stream_.refusal();
+    if (!refusal)
+        return end({SftpError::Kind::lost, connection_lost});
+    log::warn("[SFTP] {}", *refusal);
+    end({SftpError::Kind::protocol, *refusal});
 }
 
 bool Exchange::read_answer(const std::stop_token& stop) {
@@ -284,13 +286,13 @@ void Exchange::deliver(Slot& slot, Answer<Reply> answer) {
     slot.answered.set();
 }
 
-void Exchange::end(const std::string& reason) {
+void Exchange::end(const SftpError& reason) {
     {
         auto state = state_.lock();
         state->ended = true;
         state->unsent.clear();
         for (const auto& [id, slot] : std::exchange(state->unanswered, {})) {
-            slot->answer = Fail(SftpError{SftpError::Kind::lost, reason});
+            slot->answer = Fail(reason);
             slot->answered.set();
         }
         state_.notify();

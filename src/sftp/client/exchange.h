@@ -95,7 +95,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     void read_answers(const std::stop_token& stop);
     bool read_answer(const std::stop_token& stop);
     void deliver(Slot& slot, Answer<Reply> answer);
-    void end(const std::string& reason);
+    void end(const SftpError& reason);
 
     const Clock& clock_;
     GuardedSftpStream stream_;

@@ -1,5 +1,6 @@
 #include "sftp/elevation/elevation_error.h"
 
+#include "sftp/listing_guard/listing_guard.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
@@ -33,11 +34,7 @@ std::string ElevationError::user_message() const {
     case Kind::TimedOut:
         return fmt::format("{} did not answer within {} seconds.{}", tool, start_deadline.count(),
                            quoting("It printed", detail));
-    case Kind::UnexpectedOutput:
-        return fmt::format(
-            "sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
-            "host (a shell start-up file or a PAM module) writes to standard output.",
-            detail);
+    case Kind::UnexpectedOutput: return not_started_cleanly(detail);
     case Kind::UnsendablePassword: return "The password contains a line break, which sudo cannot read.";
     case Kind::ShellFailed:
         return "The remote shell did not run the command" + (detail.empty() ? "." : ": " + detail);

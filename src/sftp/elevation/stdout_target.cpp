@@ -1,6 +1,6 @@
 #include "sftp/elevation/stdout_target.h"
 
-#include "utils/text.h"
+#include "sftp/listing_guard/listing_guard.h"
 
 #include <algorithm>
 
@@ -49,7 +49,7 @@ bool Pipe::accept(Observed& observed, std::string_view chunk) {
     if (header_.size() < header_size) {
         header_ += chunk.substr(0, header_size - header_.size());
         if (header_.size() == header_size && !begins_version_answer(header_)) {
-            observed.unexpected_output = text::trim(text::without_controls(text::to_utf8(chunk), 120));
+            observed.unexpected_output = printed_text(chunk);
             close();
             return false;
         }

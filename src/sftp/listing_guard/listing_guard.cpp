@@ -2,6 +2,7 @@
 
 #include "utils/file_lists.h"
 #include "utils/log.h"
+#include "utils/text.h"
 
 #include <algorithm>
 #include <array>
@@ -40,6 +41,16 @@ bool collect(Bytes& held, std::size_t size, ByteView& bytes) {
 }
 
 } // namespace
+
+std::string printed_text(std::string_view output) {
+    return std::string(text::trim(text::without_controls(text::to_utf8(output), 120)));
+}
+
+std::string not_started_cleanly(std::string_view printed) {
+    return fmt::format("sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
+                       "host (a shell start-up file or a PAM module) writes to standard output.",
+                       printed);
+}
 
 Bytes failure_status(std::uint32_t request_id) {
     constexpr std::uint32_t failure = 4;
@@ -116,6 +127,9 @@ Result<bool, std::string> GuardedSftpStream::judge_next_reply(const std::stop_to
         return false;
     const auto head = PacketHead::of(held);
     refusal_ = refusal_of(head);
+    // Text reads as the head of a huge packet.
+    if (!std::exchange(has_begun_, true) && head.length > longest_packet)
+        refusal_ = refusal_of_text(stop);
     if (refusal_)
         return Fail(*refusal_);
 
@@ -145,6 +159,16 @@ Result<bool, std::string> GuardedSftpStream::hold(std::size_t size, const std::s
         held.insert(held.end(), bytes.begin(), bytes.begin() + count);
     }
     return true;
+}
+
+std::string GuardedSftpStream::refusal_of_text(const std::stop_token& stop) {
+    std::array<std::uint8_t, 512> more;
+    auto& output = incoming_.held;
+    const auto size = inner_->read(more, stop).value_or(0);
+    output.insert(output.end(), more.begin(), more.begin() + size);
+    // The server's first packet, which begins with a zero, may stand behind the text already.
+    const auto text = as_text(output);
+    return not_started_cleanly(printed_text(text.substr(0, text.find('\0'))));
 }
 
 bool GuardedSftpStream::withholds(const PacketHead& head, std::uint32_t names) {

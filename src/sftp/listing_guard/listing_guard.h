@@ -13,6 +13,11 @@ inline constexpr std::uint32_t longest_packet = 4 * 1024 * 1024;
 inline constexpr std::uint32_t longest_handle = 256;
 inline constexpr std::string_view listing_too_large = "velith: directory listing too large";
 
+// What a host has printed where a file server's first answer should be, fit for display.
+std::string printed_text(std::string_view output);
+// Why the file server can't be used then.
+std::string not_started_cleanly(std::string_view printed);
+
 // What the client gets in place of the answers of a listing that was stopped.
 Bytes failure_status(std::uint32_t request_id);
 
@@ -60,6 +65,7 @@ class GuardedSftpStream : public Stream {
     // False at the end of the stream.
     Result<bool, std::string> judge_next_reply(const std::stop_token& stop);
     Result<bool, std::string> hold(std::size_t size, const std::stop_token& stop);
+    std::string refusal_of_text(const std::stop_token& stop);
     bool withholds(const PacketHead& head, std::uint32_t names);
 
     std::unique_ptr<Stream> inner_;
@@ -68,6 +74,7 @@ class GuardedSftpStream : public Stream {
     // Used by the reading thread only.
     Tracker incoming_;
     Bytes ready_;
+    bool has_begun_ = false;
     bool drops_rest_ = false;
     std::optional<std::string> refusal_;
 };

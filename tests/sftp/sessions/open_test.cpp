@@ -164,6 +164,22 @@ TEST_F(FileSessions, TellWhatAHostSaysOfItsMissingFileServer) {
     EXPECT_TRUE(answer.contains("This host has no file server (SFTP): bash: ")) << answer;
 }
 
+TEST_F(FileSessions, TellWhatAStartUpFilePrintsBeforeTheFileServer) {
+    const SshServer servers[] = {SshServer("Subsystem sftp /usr/lib/openssh/sftp-server"),
+                                 SshServer("", SshServer::dropbear)};
+    for (const auto& server : servers)
+        for (const auto* text : {"Hi", "Welcome!", "Welcome to web1"}) {
+            server.as_root(fmt::format("echo 'echo \"{}\"' >/home/anna/.bashrc", text));
+            load_host("h", host_at(server.port()));
+            EXPECT_EQ(
+                open("h"),
+                fmt::format("{}Failed to create SFTP session: sftp-server did not start cleanly: the host "
+                            "printed \"{}\" first. Something on the host (a shell start-up file or a PAM "
+                            "module) writes to standard output.",
+                            not_connected, text));
+        }
+}
+
 TEST_F(FileSessions, GoThroughJumpHostsAndLeaveTheirKeysParsed) {
     const SshServer servers[2];
     const std::string ids[] = {"jump", "target"};
