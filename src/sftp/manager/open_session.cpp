@@ -16,6 +16,8 @@ namespace {
 using Attempt = ssh::ConnectionManager::Attempt;
 
 constexpr char caller[] = "open_session_from_host_entry";
+// A login may take long to begin, as with a slow start-up file or a home folder on the network.
+constexpr std::chrono::seconds longest_start(60);
 
 struct Destination {
     hosts::DecryptedSshHost host;
@@ -207,7 +209,7 @@ start_file_server(ssh::SshConnection& connection, const std::stop_token& stop, s
     if (!opened)
         return Fail(NoFileServer{channel, opened.error().text});
     (*opened)->receive_window(receive_window);
-    auto client = SftpClient::start(std::move(*opened), stop);
+    auto client = SftpClient::start(std::move(*opened), stop, system_time(), longest_start);
     if (client)
         return std::move(*client);
     const bool has_ended = client.error().kind == SftpError::Kind::lost && connection.is_running();

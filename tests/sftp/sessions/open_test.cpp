@@ -180,6 +180,13 @@ TEST_F(FileSessions, TellWhatAStartUpFilePrintsBeforeTheFileServer) {
         }
 }
 
+TEST_F(FileSessions, AwaitALoginThatTakesLong) {
+    const SshServer server("Subsystem sftp /usr/lib/openssh/sftp-server");
+    server.as_root("echo '[[ $BASH_EXECUTION_STRING = *sftp-server ]] && sleep 11' >/home/anna/.bashrc");
+    load_host("h", host_at(server.port()));
+    EXPECT_EQ(opened("h").remoteHome, "/home/anna");
+}
+
 TEST_F(FileSessions, GoThroughJumpHostsAndLeaveTheirKeysParsed) {
     const SshServer servers[2];
     const std::string ids[] = {"jump", "target"};
