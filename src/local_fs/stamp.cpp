@@ -17,7 +17,8 @@ bool Stamp::is_of(const Stamp& file, const std::function<std::optional<std::stri
     const bool looks_untouched = file.size == size && file.modified == modified;
     if (!digest || (looks_untouched && modified && size > most_read))
         return looks_untouched;
-    if (file.size != size && file.size != 0) // the system names no size for what it makes up in /proc
+    // Of what the system makes up in /proc and /sys, it names another size than the text has.
+    if (file.size != size && file.size > most_read)
         return false;
     // Without root, root's own file can't be read again. It can't be written either, and that tells the
     // reason.

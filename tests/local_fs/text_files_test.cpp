@@ -94,6 +94,15 @@ TEST_F(LocalTextFiles, LoseNoTextButTheOneThatTheWriterKnows) {
     EXPECT_FALSE(std::filesystem::exists(path("folder")));
 }
 
+// Linux names no size for a text in /proc, and 4096 bytes for one in /sys.
+TEST(Stamps, AreOfTheTextWhereTheSizeIsMadeUp) {
+    const auto known = Stamp::of(as_bytes("1\n"));
+    for (const std::uint64_t size : {0, 4096}) {
+        EXPECT_TRUE(known.is_of({.size = size}, [&] { return known.digest; }));
+        EXPECT_FALSE(known.is_of({.size = size}, [] { return std::optional<std::string>("other"); }));
+    }
+}
+
 TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {
     put("file", "an old and longer text");
     folders_on_disk = 0;

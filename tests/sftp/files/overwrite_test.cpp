@@ -111,12 +111,13 @@ TEST_F(Saving, LosesNoTextButTheOneThatItsWriterKnows) {
         {"old", "old", 2000, ""},
         {"old", "new", 2000, ""}, // a save whose answer was lost
         {"old", "two", 1000, changed},
-        {"old", "older", 1000, changed, false},
+        {"old", "older", 1000, changed},
         {"old", "", 2000, changed},
         {"old", std::nullopt, 0, gone, false},
         {large, large, 1000, "", false},
         {large, large, 2000, ""},
         {large, large.substr(1) + "y", 2000, changed},
+        {large, large + "y", 2000, changed, false},
     };
 
     for (const bool takes_new_files : {true, false}) {
