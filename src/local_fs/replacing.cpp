@@ -13,7 +13,8 @@ namespace {
 // Opens the old file itself, and makes room for a longer text behind the old one: so a full disk loses
 // nothing.
 Result<Descriptor, IoError> open_with_room(const std::filesystem::path& path, off_t length) {
-    Descriptor file(::open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    const int emptied = length == 0 ? O_TRUNC : 0; // as network drives want it
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | emptied));
     struct stat old;
     if (!file || ::fstat(file.get(), &old) < 0)
         return Fail(IoError::last());
@@ -51,6 +52,14 @@ bool has_access_list(const std::filesystem::path& file) {
 
 } // namespace
 
+Result<void, IoError> check_may_write(const std::filesystem::path& old) {
+    if (S_ISDIR(TRY(own_status(old)).st_mode))
+        return Fail(IoError::from_code(EISDIR));
+    if (::access(old.c_str(), W_OK) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
 std::filesystem::path folder_of_new_file(const std::filesystem::path& old) {
     std::error_code failed;
     const auto beside = old.parent_path();
@@ -61,13 +70,18 @@ Result<void, IoError> put_in_place(const std::filesystem::path& whole, const std
                                    const std::function<void()>& on_progress) {
     const auto text = TRY(own_status(whole));
     const auto replaced = own_status(old);
+    // Network drives that can't change the owner or the permissions give all files the same.
+    const auto takes_rights = [&] {
+        const bool has_owner = text.st_uid == replaced->st_uid && text.st_gid == replaced->st_gid;
+        const auto permissions = replaced->st_mode & ACCESSPERMS;
+        return (has_owner || ::chown(whole.c_str(), replaced->st_uid, replaced->st_gid) == 0) &&
+               ((text.st_mode & ALLPERMS) == permissions || ::chmod(whole.c_str(), permissions) == 0);
+    };
     // An emptied file is often a log that a program holds open, and one with a second name is to keep both.
     // An access list stays with its file, and a new one can have got another from its folder.
     const bool may_have_its_place =
-        !replaced ||
-        (text.st_size > 0 && replaced->st_nlink == 1 && !has_access_list(old) && !has_access_list(whole) &&
-         ::chown(whole.c_str(), replaced->st_uid, replaced->st_gid) == 0 &&
-         ::chmod(whole.c_str(), replaced->st_mode & ACCESSPERMS) == 0);
+        !replaced || (text.st_size > 0 && replaced->st_nlink == 1 && !has_access_list(old) &&
+                      !has_access_list(whole) && takes_rights());
     if (may_have_its_place && ::rename(whole.c_str(), old.c_str()) == 0)
         return {};
     auto itself = open_with_room(old, text.st_size);

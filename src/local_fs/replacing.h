@@ -11,6 +11,10 @@
 // there is room for the new text.
 namespace velith::local_fs {
 
+// Who may not write the old file can't put another one in its place either. It isn't opened to learn that:
+// network drives open an old file only to empty it, and a program that runs can be replaced but not opened.
+Result<void, IoError> check_may_write(const std::filesystem::path& old);
+
 // Where the new file is made: beside the old one, or in the folder for temporary files if nothing can be made
 // there.
 std::filesystem::path folder_of_new_file(const std::filesystem::path& old);

@@ -40,8 +40,8 @@ Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
     std::string path = run.job.localPath;
     const auto old = local_status(path, Links::keep);
     const bool replaces = old && found && !run.owns_destination;
-    if (replaces) { // who may not write the old file can't put another one in its place either
-        TRY(logged(open_local(path, O_WRONLY | O_NOFOLLOW), in_download, failure));
+    if (replaces) {
+        TRY(logged(local_fs::check_may_write(path), in_download, failure));
         path = remote_temp_path((local_fs::folder_of_new_file(path) / remote_name(path)).native());
     }
     // An odd server may serve as much as it likes to say, and would fill the disk.

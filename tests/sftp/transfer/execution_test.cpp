@@ -425,6 +425,20 @@ TEST_P(EitherWay, AFileIsReplacedOnlyByAWholeOne) {
     EXPECT_EQ(entries_in(to_), 1);
 }
 
+TEST_F(Transfers, ADownloadReplacesAProgramThatRuns) {
+    copy_file("/usr/bin/sleep", here_ / "a");
+    put(there_ / "a", "new");
+    const auto program = (here_ / "a").string();
+    const char* const command[] = {program.c_str(), "1000", nullptr};
+    pid_t running;
+    ASSERT_EQ(
+        ::posix_spawn(&running, command[0], nullptr, nullptr, const_cast<char* const*>(command), environ), 0);
+    EXPECT_EQ(run(job("1", Download, "a", ConflictPolicy::Overwrite)), "completed");
+    EXPECT_EQ(content_of(here_ / "a"), "new");
+    ::kill(running, SIGKILL);
+    ::waitpid(running, nullptr, 0);
+}
+
 TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled) {
     put(there_ / "a", "hidden by the mount");
     const support::SftpServer server(support::SftpServerProcess::with_mounted(there_ / "a"));
