@@ -15,8 +15,8 @@ namespace velith::local_fs {
 inline constexpr std::size_t longest_text = 5 * 1024 * 1024;
 
 Result<WipedString, std::string> read_text_file(const std::string& path);
-// A secret goes into a new file that only the user may read, whatever the mode of the one it replaces. With
-// `replaces`, only that text is lost.
+// With `replaces`, only that text is lost. A secret goes into a new file that only the user may read,
+// whatever is there.
 Result<void, std::string> write_text_file(const std::string& path, const SecureString& content,
                                           std::optional<bool> secret, const std::optional<Stamp>& replaces);
 

@@ -1,6 +1,7 @@
 #include "local_files.h"
 #include "support/command.h"
 
+#include <cstdarg>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -34,6 +35,29 @@ extern "C" int statvfs(const char* path, struct statvfs* disk) {
     return answer;
 }
 
+// GNOME's network drives open a file that is there only to read or to empty it, and know no owners.
+static bool is_gnomes_drive = false;
+
+extern "C" int open(const char* path, int flags, ...) {
+    struct stat status;
+    if (is_gnomes_drive && flags & O_WRONLY && !(flags & O_TRUNC) && ::stat(path, &status) == 0) {
+        errno = EOPNOTSUPP;
+        return -1;
+    }
+    va_list more;
+    va_start(more, flags);
+    const auto mode = flags & O_CREAT ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return static_cast<int>(::syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
+
+extern "C" int chown(const char* path, uid_t user, gid_t group) {
+    if (!is_gnomes_drive)
+        return static_cast<int>(::syscall(SYS_chown, path, user, group));
+    errno = ENOSYS;
+    return -1;
+}
+
 namespace velith::local_fs {
 namespace {
 
@@ -57,6 +81,18 @@ TEST_F(NetworkDrive, TellsThatItIsFullWhenAFileIsClosed) {
     EXPECT_EQ(content("file"), "text");
     EXPECT_FALSE(std::filesystem::exists(path("out")));
     EXPECT_FALSE(std::filesystem::exists(path("b.zip")));
+}
+
+TEST_F(NetworkDrive, TakesANewTextForAnOldOneWithoutOpeningThat) {
+    for (const auto* old : {"text", ""})
+        for (const auto* text : {"new", ""}) {
+            put("file", old);
+            is_gnomes_drive = true;
+            const auto answer = call("local_write_text_file", {"path", path("file"), "content", text});
+            is_gnomes_drive = false;
+            EXPECT_EQ(answer, "null");
+            EXPECT_EQ(content("file"), text);
+        }
 }
 
 TEST_F(NetworkDrive, IsNotFilledByAnArchive) {

@@ -4,17 +4,21 @@
 #include "support/full_disk.h"
 
 #include <fcntl.h>
+#include <fstream>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
 
 static off_t size_on_disk = -1; // of the file that was flushed last
 static int folders_on_disk = 0;
+static std::function<void()> at_next_flush;
 
 extern "C" int fsync(int file) {
     struct stat status;
     size_on_disk = ::fstat(file, &status) == 0 ? status.st_size : -1;
     folders_on_disk += S_ISDIR(status.st_mode);
+    if (const auto act = std::exchange(at_next_flush, nullptr))
+        act();
     return static_cast<int>(syscall(SYS_fsync, file));
 }
 
@@ -89,6 +93,11 @@ TEST_F(LocalTextFiles, LoseNoTextButTheOneThatTheWriterKnows) {
         EXPECT_EQ(save_over(path("file")), answer);
         EXPECT_EQ(content("file"), answer == changed ? there : "new");
     }
+    put("file", "old");
+    at_next_flush = [&] { std::ofstream(path("file")) << "saved meanwhile"; };
+    EXPECT_EQ(save_over(path("file")), changed);
+    EXPECT_EQ(content("file"), "saved meanwhile");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 1);
     EXPECT_EQ(save_over(path("folder/gone")),
               R"("Failed to write file: somebody has deleted or moved it meanwhile")");
     EXPECT_FALSE(std::filesystem::exists(path("folder")));

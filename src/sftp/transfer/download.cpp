@@ -45,9 +45,18 @@ Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
         path = remote_temp_path((local_fs::folder_of_new_file(path) / remote_name(path)).native());
     }
     // An odd server may serve as much as it likes to say, and would fill the disk.
-    const auto room = free_space(std::filesystem::path(path).parent_path());
-    if (room && run.job.totalBytes.value_or(0) > *room + (old && !replaces ? old->size : 0))
-        return Fail(IoError{ENOSPC, "The file is larger than the free space on the disk"});
+    const auto folder = std::filesystem::path(path).parent_path();
+    const auto room = free_space(folder);
+    const auto size = run.job.totalBytes.value_or(0);
+    if (room && size > *room) {
+        const bool lies_beside = folder == std::filesystem::path(run.job.localPath).parent_path();
+        const bool fits_without_old = old && lies_beside && size - *room <= old->size;
+        if (!fits_without_old)
+            return Fail(IoError{ENOSPC, "The file is larger than the free space on the disk"});
+        if (replaces)
+            return Fail(IoError{
+                ENOSPC, "There is no room for the new file beside the old one. Delete the old one first."});
+    }
     TRY(go_on(run)); // after this files are made
     // Somebody may have made a file while the server opened the source, and nobody was asked about it.
     const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | (run.owns_destination ? O_TRUNC : O_EXCL);

@@ -1,3 +1,4 @@
+#include "local_fs/text_files.h"
 #include "sftp/transfer/transfers.h"
 
 #include <sys/mount.h>
@@ -43,6 +44,31 @@ TEST_F(SmallDisk, IsNotFilledByAFileWithoutEnd) {
 
     put(there_ / "c", noise(6'000'000));
     EXPECT_EQ(run(job("3", Download, "c")), "completed");
+}
+
+TEST_F(SmallDisk, HasNoRoomForADownloadBesideTheFileThatItReplaces) {
+    put(here_ / "a", noise(5'000'000));
+    put(there_ / "a", noise(6'000'000));
+    EXPECT_EQ(
+        run(job("1", Download, "a", ConflictPolicy::Overwrite)),
+        "failed: IO error: There is no room for the new file beside the old one. Delete the old one first.");
+    EXPECT_TRUE(content_of(here_ / "a") == noise(5'000'000));
+    remove(here_ / "a");
+    EXPECT_EQ(run(job("2", Download, "a")), "completed");
+}
+
+TEST_F(SmallDisk, TakesATextThatIsNotLongerThanTheOldOne) {
+    const std::string old(3'000'000, 'o'), shorter(2'000'000, 's');
+    put(here_ / "a", old);
+    put(here_ / "b", noise(8'000'000)); // as far as there is room
+    const auto save = [&](std::string_view text) {
+        return local_fs::write_text_file(here_ / "a", SecureString(text), {}, Stamp::of(as_bytes(old)));
+    };
+    EXPECT_EQ(save(old + "o").error(), "Failed to write file: No space left on device");
+    EXPECT_TRUE(content_of(here_ / "a") == old);
+    EXPECT_TRUE(save(shorter));
+    EXPECT_TRUE(content_of(here_ / "a") == shorter);
+    EXPECT_EQ(entries_in(here_.path()), 2);
 }
 
 // As in a container, where no other file can take its place.
