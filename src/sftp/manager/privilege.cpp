@@ -47,8 +47,8 @@ Result<SftpElevationOutcome, AppError> enable_elevation(SftpSessionManager& sess
     const auto uid = run_script(*session->ssh, nullptr, "id -u", probe_limits).value_or("");
     sftp->guard_paths(text::read_number<std::uint32_t>(text::trim(uid)).value_or(0));
 
-    const auto folder = *session->current_dir.lock();
-    TRY(step(sftp->real_path(folder), "enable_elevation", "The elevated sftp-server did not answer"));
+    // Root can't see every folder: a home on the network, for one, may be the account's alone.
+    TRY(step(sftp->real_path("/"), "enable_elevation", "The elevated sftp-server did not answer"));
     log::info("[SFTP] enable_elevation: session {} elevated through {}", session_id, tool.name());
     if (tool.method != SftpElevationMethod::Sudo)
         password.reset();

@@ -117,11 +117,10 @@ TEST_F(Root, KeepsThePasswordOnlyForSudo) {
     EXPECT_EQ(at("sftp_delete", "/root/notes"), "null");
 }
 
-TEST_F(Root, IsNotTakenWhenItsServerDoesNotAnswer) {
+// As in a home on the network that is the account's alone.
+TEST_F(Root, IsTakenInAFolderThatItCannotSee) {
     at("sftp_set_current_directory", "/no/such/folder");
-    EXPECT_TRUE(elevate().starts_with("The elevated sftp-server did not answer: "));
-    EXPECT_FALSE(files_.get_session(id_).value()->elevated_backend());
-    EXPECT_TRUE(root_is_gone());
+    EXPECT_TRUE(elevate().contains("elevatedVia"));
 }
 
 TEST_F(Root, LastsForWhatIsUnderWay) {
