@@ -73,6 +73,8 @@ AppError script_error(std::string_view label, bool is_elevated, const ElevationE
     if (error.kind == Kind::WrongPassword)
         return IoError{EACCES, "sudo no longer accepts the password this session was elevated with. "
                                "Drop root and elevate again."};
+    if (error.kind == Kind::PasswordRequired) // it was not asked for one when root was taken
+        return IoError{EACCES, error.user_message() + " Drop root and elevate again."};
     return IoError{EACCES, (is_elevated ? "Could not run the command as root: " : "") + error.user_message()};
 }
 

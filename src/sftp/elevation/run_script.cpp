@@ -55,8 +55,13 @@ ElevationError why_not_started(const Pump& pump, const RootAccess* root) {
     if (!root)
         return observed.is_lost ? connection_lost()
                                 : ElevationError{Kind::ShellFailed, observed.stderr_log.summary()};
-    if (pump.has_ended())
-        return failure(observed, root->tool);
+    if (pump.has_ended()) {
+        auto error = failure(observed, root->tool);
+        // As when root was taken: without a password, sudo refuses because it wants one.
+        if (error.kind == Kind::Refused && root->tool.method == SftpElevationMethod::Sudo && !root->password)
+            error.kind = Kind::PasswordRequired;
+        return error;
+    }
     return {Kind::TimedOut, observed.stderr_log.summary(), root->tool.name()};
 }
 

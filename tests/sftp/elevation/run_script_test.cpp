@@ -91,7 +91,7 @@ TEST_F(Scripts, GetThePasswordOnlyAtThePromptAndOnce) {
               "elevated with. Drop root and elevate again.");
     EXPECT_EQ(run(script, root(Sudo, "a\nb")),
               not_run + "The password contains a line break, which sudo cannot read.");
-    EXPECT_EQ(run(script, root(Sudo)), not_run + "sudo refused: a password is required");
+    EXPECT_EQ(run(script, root(Sudo)), "failed: sudo needs your password. Drop root and elevate again.");
     EXPECT_EQ(run(script, root(Doas, "it's me")), not_run + "doas refused: a password is required");
     put("free", "");
     for (const auto& access : {root(Sudo), root(Sudo, "not asked for"), root(Doas)})
