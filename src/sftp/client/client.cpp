@@ -121,6 +121,10 @@ Pending<void> begin_change(const std::shared_ptr<PathGuard>& guard, Exchange& ex
             change = PathChange(path)](const std::stop_token& stop) mutable { return answer(stop); };
 }
 
+Bytes open_folder(const std::string& at) {
+    return make_packet(PacketType::opendir, at);
+}
+
 PathGuard::Opening opening_with(std::uint32_t flags, const Attributes& attributes = {}) {
     return [=](const std::string& at) { return make_packet(PacketType::open, at, flags, attributes); };
 }
@@ -208,9 +212,8 @@ Answer<std::string> SftpClient::follow(const std::string& path, const std::stop_
 
 Answer<std::vector<DirEntry>> SftpClient::read_dir(const std::string& path, const std::stop_token& stop,
                                                    bool* is_cut) {
-    const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
-    const auto handle = guard_ ? TRY(guard_->begin_open(path, opening)(stop))
-                               : TRY(TRY(exchange_->call(opening(path), stop)).handle());
+    const auto handle = guard_ ? TRY(guard_->begin_open(path, open_folder)(stop))
+                               : TRY(TRY(exchange_->call(open_folder(path), stop)).handle());
     auto entries = read_entries(*exchange_, handle, stop, is_cut);
     exchange_->close_handle(handle);
     return entries;
@@ -230,7 +233,15 @@ Answer<Attributes> SftpClient::lstat(const std::string& path, const std::stop_to
 Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& attributes,
                                   const std::stop_token& stop) {
     const PathChange change(path);
-    return TRY(exchange_->call(make_packet(PacketType::setstat, path, attributes), stop)).success();
+    if (!guard_)
+        return TRY(exchange_->call(make_packet(PacketType::setstat, path, attributes), stop)).success();
+    if (attributes.is_dir())
+        return guard_->set_stat(path, open_folder, attributes, stop);
+    if (attributes.is_regular())
+        return guard_->set_stat(path, opening_with(open_flag::read), attributes, stop);
+    // Opening a pipe would hold the server for ever.
+    return Fail(SftpError{SftpError::Kind::status,
+                          "As root, permissions are changed on files and folders only", StatusCode::failure});
 }
 
 Answer<void> SftpClient::rename(const std::string& from, const std::string& to, const std::stop_token& stop) {

@@ -46,7 +46,7 @@ class SftpClient {
 
     // Keeps other accounts' links from leading requests elsewhere: see PathGuard. Call it for a server that
     // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT is
-    // guarded only in for_one_work(), and SETSTAT never: as root, a script changes permissions.
+    // guarded only in for_one_work().
     void guard_paths(std::uint32_t person);
 
     // The same connection, for several requests about one thing, such as an upload. If the server runs as
@@ -78,7 +78,7 @@ class SftpClient {
                                            bool* is_cut = nullptr);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop = {});
-    // Of a link, it changes what that leads to.
+    // Of a link, it changes what that leads to. As root, the permissions must name the kind of file.
     Answer<void> set_stat(const std::string& path, const Attributes& attributes,
                           const std::stop_token& stop = {});
     Answer<void> rename(const std::string& from, const std::string& to, const std::stop_token& stop = {});

@@ -235,4 +235,10 @@ Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_toke
     return target;
 }
 
+Answer<void> PathGuard::set_stat(const std::string& path, const Opening& opening,
+                                 const Attributes& attributes, const std::stop_token& stop) {
+    const auto opened = TRY(open_meant(ask_where(opening(path)), path, opening, stop));
+    return TRY(exchange_->call(make_packet(PacketType::setstat, opened.way, attributes), stop)).success();
+}
+
 } // namespace velith::sftp

@@ -78,6 +78,9 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     Answer<std::string> open_and_change(const std::string& path, const Opening& harmless,
                                         const Opening& changing, const std::stop_token& stop);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
+    // What is to change is open meanwhile, so that no link can take its place.
+    Answer<void> set_stat(const std::string& path, const Opening& opening, const Attributes& attributes,
+                          const std::stop_token& stop);
     // Where the path leads without its links.
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
 

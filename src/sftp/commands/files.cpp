@@ -38,14 +38,15 @@ AppError with_few_lines(const AppError& error) {
 }
 
 // As root, entries are deleted and their permissions changed by scripts: SFTP works on whole paths, and would
-// follow a link that another account has put on the way.
+// follow a link that another account has put on the way. Where no script runs, the client's guard looks out
+// for these links.
 Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::string& session_id,
                                     const std::string& path, bool listed_as_file) {
     TRY(check_delete_path(path));
     log::debug("[SFTP] delete: Deleting {} for session {}", path, session_id);
     const auto session = TRY(sessions.get_session(session_id));
     const SessionShell shell(*session);
-    if (shell.root_kind() == SftpRootKind::Standard)
+    if (!shell.needs_root_scripts())
         return delete_remote_path(*session->sftp, path, listed_as_file);
     const auto script = TRY(root_shell::delete_as_root_script(path, session->root_login, listed_as_file));
     if (const auto deleted = shell.run(script, "delete"); !deleted)
@@ -60,7 +61,7 @@ Result<void, AppError> chmod_entry(SftpSessionManager& sessions, const std::stri
     log::debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", change.bits, path, session_id);
     const auto session = TRY(sessions.get_session(session_id));
     const SessionShell shell(*session);
-    if (shell.root_kind() == SftpRootKind::Standard)
+    if (!shell.needs_root_scripts())
         return change_permissions(*session->sftp, path, change, listed_as_file);
     const auto script =
         TRY(root_shell::chmod_as_root_script(path, change, listed_uid, session->root_login, listed_as_file));

@@ -175,18 +175,15 @@ void hand_over(vault::VaultManager& vault, std::uint64_t epoch, ssh::jump::Parse
             log::warn("[SFTP] Not caching a parsed key of a previous account");
 }
 
-// Root can have any name, so the host is asked for the user id. An account that may only transfer files can't
-// answer, and is judged by its name.
-SftpPrivilegeMode detect_initial_privilege_mode(ssh::SshConnection& connection, const std::string& username) {
+// Nothing where no command runs, as for an account that may only transfer files.
+std::optional<std::string> ask_for_user_id(ssh::SshConnection& connection) {
     const auto user_id = elevation::run_script(connection, nullptr, "id -u", elevation::probe_limits);
-    if (!user_id) {
-        const auto error = elevation::script_error("detect_initial_privilege_mode", false, user_id.error());
-        log::warn(
-            "[SFTP] {}: Failed to detect initial privilege mode, falling back to username heuristic: {}",
-            caller, error.display());
-    }
-    const bool is_root = user_id ? text::trim(*user_id) == "0" : username == "root";
-    return is_root ? SftpPrivilegeMode::Elevated : SftpPrivilegeMode::Standard;
+    if (user_id)
+        return std::string(text::trim(*user_id));
+    const auto error = elevation::script_error("detect_initial_privilege_mode", false, user_id.error());
+    log::warn("[SFTP] {}: Failed to detect initial privilege mode, falling back to username heuristic: {}",
+              caller, error.display());
+    return std::nullopt;
 }
 
 // Tells the page when the connection is lost. Otherwise a session that isn't used would go on looking open.
@@ -233,17 +230,20 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
     hand_over(*app.state<vault::VaultManagerState>()->lock(), epoch, std::move(parsed_keys));
     log::info("[SFTP] {}: SFTP connected, remote home: {}", caller, server.home);
 
+    const auto user_id = ask_for_user_id(*connection.host);
+    const bool is_root = user_id ? user_id == "0" : params.username == "root"; // root can have any name
     SftpSessionInfo info{
         .sessionId = id::generate(),
         .remoteHome = server.home,
         .hostname = params.host,
         .username = params.username,
         .port = params.port,
-        .privilegeMode = detect_initial_privilege_mode(*connection.host, params.username),
+        .privilegeMode = is_root ? SftpPrivilegeMode::Elevated : SftpPrivilegeMode::Standard,
     };
     auto session = std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
                                                        std::move(connection.jump_hosts),
                                                        std::move(connection.key_context));
+    session->runs_commands = user_id.has_value();
     if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
         return Fail(AppError::InvalidInput(stored.error()));
     if (former && former->ssh)

@@ -42,6 +42,7 @@ class StoredSftpSession {
 
     const ssh::HostKeyContext key_context;
     const bool root_login;
+    bool runs_commands = true; // set before the session is stored
     const std::shared_ptr<SftpClient> sftp;
     const std::shared_ptr<ssh::SshConnection> ssh;
     Guarded<std::string> current_dir;

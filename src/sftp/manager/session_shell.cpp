@@ -6,7 +6,8 @@ SessionShell::SessionShell(StoredSftpSession& session)
     : ssh_(session.ssh), backend_(session.elevated_backend()),
       root_kind_(backend_             ? SftpRootKind::Elevated
                  : session.root_login ? SftpRootKind::RootLogin
-                                      : SftpRootKind::Standard) {}
+                                      : SftpRootKind::Standard),
+      runs_commands_(session.runs_commands) {}
 
 Result<std::string, AppError> SessionShell::run(std::string_view script, std::string_view label) const {
     const auto change = PathChange::anywhere();

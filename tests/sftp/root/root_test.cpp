@@ -165,6 +165,22 @@ TEST_F(Root, DeletesAndChangesPermissionsThroughScripts) {
     EXPECT_TRUE(at("sftp_delete", "/srv/link/a").contains("The folder is not where it was"));
 }
 
+TEST_F(Root, DeletesAndChangesPermissionsWhereItMayOnlyTransferFiles) {
+    const support::SshServer server("ForceCommand internal-sftp");
+    load_host("files only", host_at(server.port(), "root"));
+    id_ = opened("files only").sessionId;
+    server.as_root("cd /root; umask 77; mkdir -p old/sub folder; touch old/sub/file file other; "
+                   "ln -s /root /home/anna/link; chown -h anna /home/anna/link; mkfifo pipe");
+    for (const auto* path : {"/root/old", "/root/other"})
+        EXPECT_EQ(at("sftp_delete", path), "null");
+    for (const auto* path : {"/root/folder", "/root/file"})
+        EXPECT_EQ(at("sftp_chmod", path, R"(,"mode":493)"), "null");
+    for (const auto* path : {"/home/anna/link/file", "/root/pipe"})
+        EXPECT_TRUE(at("sftp_chmod", path, R"(,"mode":511)").starts_with("Failed to change permissions"));
+    EXPECT_TRUE(at("sftp_delete", "/home/anna/link/file").starts_with("Failed to delete"));
+    EXPECT_EQ(server.as_root("cd /root; stat -c '%n %a' *"), "file 755\nfolder 755\npipe 600\n");
+}
+
 TEST_F(Root, FollowsNoFolderThatAnotherAccountSwapsForALink) {
     server_.as_root("cd /home; install -d -o 1001 bob bob/site; mkdir -m 700 /srv/t; echo secret >/srv/t/f; "
                     "echo text >bob/site/f; chown 1001 bob/site/f");
