@@ -17,13 +17,14 @@ bool Stamp::is_of(const Stamp& file, const std::function<std::optional<std::stri
     const bool looks_untouched = file.size == size && file.modified == modified;
     if (!digest || (looks_untouched && modified && size > most_read))
         return looks_untouched;
-    // Of what the system makes up in /proc and /sys, it names another size than the text has.
-    if (file.size != size && file.size > most_read)
+    // Of what the system makes up, it names no size in /proc, and 4096 bytes in /sys.
+    const bool has_other_size = file.size != size && file.size != 0;
+    if (has_other_size && file.size > most_read)
         return false;
     // Without root, root's own file can't be read again. It can't be written either, and that tells the
     // reason.
     const auto now = read();
-    return now ? *now == *digest : looks_untouched || !modified;
+    return now ? *now == *digest : looks_untouched || (!modified && !has_other_size);
 }
 
 } // namespace velith::local_fs

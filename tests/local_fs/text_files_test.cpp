@@ -110,6 +110,9 @@ TEST(Stamps, AreOfTheTextWhereTheSizeIsMadeUp) {
         EXPECT_TRUE(known.is_of({.size = size}, [&] { return known.digest; }));
         EXPECT_FALSE(known.is_of({.size = size}, [] { return std::optional<std::string>("other"); }));
     }
+    // As a link that has taken the file's place.
+    EXPECT_FALSE(known.is_of({.size = 12}, [] { return std::nullopt; }));
+    EXPECT_TRUE(known.is_of({.size = 2}, [] { return std::nullopt; }));
 }
 
 TEST_F(LocalTextFiles, AreSavedOnlyOnceTheyAreOnTheDisk) {
