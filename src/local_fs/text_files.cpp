@@ -53,7 +53,8 @@ Result<void, IoError> write_over(const std::filesystem::path& old, std::string_v
             return Fail(IoError::last());
         return close_written(std::move(file));
     };
-    TRY(write(*before));
+    if (!write(*before))
+        return Fail(std::move(no_room));
     const auto written = write(content);
     if (!written && !write(*before))
         return Fail(IoError{written.error().code, "Failed to write the whole file: " + written.error().text});
