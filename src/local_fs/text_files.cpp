@@ -78,21 +78,25 @@ Result<void, IoError> replace(const std::filesystem::path& path, std::string_vie
 Result<void, IoError> write(const std::filesystem::path& path, std::string_view content,
                             const std::function<Result<void, IoError>()>& check_old) {
     struct stat status;
-    const auto has_text = [&] { return S_ISREG(status.st_mode) && status.st_size > 0; };
-    if (::stat(path.c_str(), &status) == 0 && has_text())
+    const auto has_text = [&] {
+        return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0;
+    };
+    if (has_text())
         return replace(path, content, check_old);
     TRY(check_old());
     // With O_NONBLOCK, opening a pipe that nobody reads fails at once and doesn't wait for a reader.
     constexpr int flags = O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC;
     Descriptor file(::open(path.c_str(), flags, 0666));
-    if (!file && errno == EOPNOTSUPP) // network drives open a file only to empty it, which this one is
+    if (!file && errno != EOPNOTSUPP)
+        return Fail(IoError::last());
+    if (has_text()) // another program has just saved it
+        return replace(path, content, check_old);
+    if (!file) // network drives open a file only to empty it
         file = Descriptor(::open(path.c_str(), flags | O_TRUNC, 0666));
     if (!file || ::fstat(file.get(), &status) < 0)
         return Fail(IoError::last());
     if (!S_ISREG(status.st_mode))
         return write_all(file.get(), content);
-    if (has_text()) // another program has just saved it
-        return replace(path, content, check_old);
     if (const auto written = write_all(file.get(), content); !written) {
         (void)::ftruncate(file.get(), 0); // half a text would pass for a whole one
         return written;

@@ -1,4 +1,5 @@
 #include "local_files.h"
+#include "local_fs/text_files.h"
 #include "support/command.h"
 
 #include <cstdarg>
@@ -37,10 +38,13 @@ extern "C" int statvfs(const char* path, struct statvfs* disk) {
 
 // GNOME's network drives open a file that is there only to read or to empty it, and know no owners.
 static bool is_gnomes_drive = false;
+static bool is_saved_meanwhile = false; // by somebody else, just before it is opened
 
 extern "C" int open(const char* path, int flags, ...) {
     struct stat status;
     if (is_gnomes_drive && flags & O_WRONLY && !(flags & O_TRUNC) && ::stat(path, &status) == 0) {
+        if (std::exchange(is_saved_meanwhile, false))
+            (void)::truncate(path, 5);
         errno = EOPNOTSUPP;
         return -1;
     }
@@ -93,6 +97,15 @@ TEST_F(NetworkDrive, TakesANewTextForAnOldOneWithoutOpeningThat) {
             EXPECT_EQ(answer, "null");
             EXPECT_EQ(content("file"), text);
         }
+}
+
+TEST_F(NetworkDrive, KeepsWhatSomebodySavesInAnEmptyFileMeanwhile) {
+    put("file", "");
+    is_gnomes_drive = is_saved_meanwhile = true;
+    const auto written = write_text_file(path("file"), SecureString("new"), {}, Stamp::of({}));
+    is_gnomes_drive = false;
+    EXPECT_EQ(written.error(), "Failed to write file: somebody has changed it meanwhile");
+    EXPECT_EQ(content("file").size(), 5);
 }
 
 TEST_F(NetworkDrive, IsNotFilledByAnArchive) {
