@@ -2171,6 +2171,7 @@ export interface ScannedHost {
   keyIsDefault: boolean
   unusedIdentityFiles: string[]
   options: ScannedOption[]
+  jumps: string[]
   file: string
   line: number
   warnings: string[]
@@ -2448,6 +2449,7 @@ export interface SshConfigScan {
   files: string[]
   localUser: string | null
   hosts: ScannedHost[]
+  jumpHosts: ScannedHost[]
   keys: ScannedKey[]
   patternBlocks: PatternBlock[]
   matchBlocks: MatchBlock[]

@@ -61,10 +61,11 @@ class Parser {
 
   private:
     std::string fault_of_tokens(const ConfigLine& line) const {
-        if (line.key != "hostname" && line.key != "identityfile")
-            return "";
         const auto tried = line.key == "hostname" ? expand_hostname(line.arguments[0], "", 0)
-                                                  : expand_identity_file(line.arguments[0], {}, context_, 0);
+                           : line.key == "identityfile"
+                               ? expand_identity_file(line.arguments[0], {}, context_, 0)
+                           : line.key == "proxyjump" ? expand_proxy_jump(line.arguments[0], {}, 0)
+                                                     : "";
         return tried ? "" : tried.error();
     }
 

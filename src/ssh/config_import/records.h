@@ -34,13 +34,14 @@ struct ScannedHost {
     bool keyIsDefault = false;
     std::vector<std::string> unusedIdentityFiles;
     std::vector<ScannedOption> options; // all but HostName, User, Port and IdentityFile
+    std::vector<std::string> jumps;     // the aliases of its jump hosts, in order
     std::string file;
     std::uint32_t line = 0;
     std::vector<std::string> warnings;
 };
 BOOST_DESCRIBE_STRUCT(ScannedHost, (),
                       (alias, hostname, hostnameExplicit, user, userSource, port, keyPath, keyIsDefault,
-                       unusedIdentityFiles, options, file, line, warnings))
+                       unusedIdentityFiles, options, jumps, file, line, warnings))
 
 struct ScannedKey {
     std::string path;
@@ -94,6 +95,9 @@ struct SshConfigScan {
     std::vector<std::string> files;
     std::optional<std::string> localUser;
     std::vector<ScannedHost> hosts;
+    // The hosts that only a ProxyJump names, or that it reaches as another user or at another port. Their
+    // alias is what the ProxyJump says.
+    std::vector<ScannedHost> jumpHosts;
     std::vector<ScannedKey> keys;
     std::vector<PatternBlock> patternBlocks;
     std::vector<MatchBlock> matchBlocks;
@@ -101,8 +105,8 @@ struct SshConfigScan {
     std::vector<ConfigWarning> warnings;
 };
 BOOST_DESCRIBE_STRUCT(SshConfigScan, (),
-                      (configPath, defaultPath, exists, files, localUser, hosts, keys, patternBlocks,
-                       matchBlocks, skippedHosts, warnings))
+                      (configPath, defaultPath, exists, files, localUser, hosts, jumpHosts, keys,
+                       patternBlocks, matchBlocks, skippedHosts, warnings))
 
 } // namespace velith::ssh::config_import
 

@@ -1,6 +1,7 @@
 #include "ssh/config_import/resolve.h"
 
 #include "ssh/config_import/config_line.h"
+#include "ssh/config_import/jump_hosts.h"
 #include "ssh/config_import/wildcard.h"
 #include "utils/text.h"
 
@@ -28,10 +29,6 @@ constexpr std::string_view adding_up[] = {"identityfile",  "certificatefile", "l
 
 constexpr std::string_view complex_patterns =
     "has too many or too complex host patterns to match against its hosts";
-
-auto too_much(std::string_view what) {
-    return Fail(fmt::format("This configuration {}; it cannot be imported at once", what));
-}
 
 bool matches(const auto& names, std::string_view alias) {
     bool is_named = false;
@@ -80,9 +77,17 @@ std::optional<Slot> other_slot_of(const Setting& setting) {
     return {};
 }
 
+bool signs_in_with_keys(const ScannedHost& host) {
+    return std::ranges::none_of(host.options, [](const ScannedOption& option) {
+        const auto value = text::ascii_lower(option.value);
+        return option.key == "pubkeyauthentication" && (value == "no" || value == "false");
+    });
+}
+
 class Resolver {
   public:
-    explicit Resolver(const ParsedConfig& config) : config_(config) {
+    Resolver(const ParsedConfig& config, const std::optional<std::string>& local_user)
+        : config_(config), local_user_(local_user) {
         for (std::size_t index = 0; index < config.blocks.size(); ++index) {
             if (config.blocks[index].kind == Block::Kind::match)
                 add_match(index);
@@ -102,10 +107,12 @@ class Resolver {
     }
 
     Result<Resolution, std::string> resolve_all() {
-        TRY(check_size());
+        if (aliases_.size() > most_hosts)
+            return Fail(fmt::format("This configuration names {} hosts; at most {} can be imported at once",
+                                    aliases_.size(), most_hosts));
         Resolution all;
         for (const auto alias : aliases_) {
-            const auto applying = blocks_for(alias);
+            const auto applying = TRY(blocks_for(alias));
             const auto& naming = naming_.at(alias);
             const auto first = std::ranges::find_if(naming, [&](std::size_t block) {
                 return std::ranges::binary_search(applying, config_.blocks[block].parent);
@@ -115,6 +122,9 @@ class Resolver {
             else
                 all.hosts.push_back(TRY(resolve(alias, config_.blocks[*first].place, applying)));
         }
+        TRY(add_jump_hosts(all.hosts, [this](std::string_view name) -> Result<ResolvedHost, std::string> {
+            return TRY(resolve(name, {}, TRY(blocks_for(name))));
+        }));
         return all;
     }
 
@@ -132,25 +142,28 @@ class Resolver {
             blocks.push_back(block);
     }
 
-    Result<void, std::string> check_size() const {
-        if (aliases_.size() > most_hosts)
-            return Fail(fmt::format("This configuration names {} hosts; at most {} can be imported at once",
-                                    aliases_.size(), most_hosts));
-        std::size_t alias_bytes = 0;
-        for (const auto alias : aliases_)
-            alias_bytes += alias.size();
-        if (alias_bytes * (pattern_bytes_ + match_bytes_) > most_pattern_work)
+    // Comparing names with blocks must not take for ever.
+    Result<void, std::string> count_comparisons(std::string_view name) {
+        if ((pattern_work_ += name.size() * (pattern_bytes_ + match_bytes_)) > most_pattern_work)
             return too_much(complex_patterns);
-        if (aliases_.size() * name_count_ > most_comparisons)
+        if ((comparisons_ += name_count_) > most_comparisons)
             return too_much("has too many hosts and blocks to match against each other");
         return {};
     }
 
+    // The blocks with that very name.
+    const std::vector<std::size_t>& naming(std::string_view name) const {
+        static const std::vector<std::size_t> none;
+        const auto found = naming_.find(name);
+        return found == naming_.end() ? none : found->second;
+    }
+
     // The blocks that apply to a host, in ascending order. Only those with its name or a wildcard need a
     // look.
-    std::vector<std::size_t> blocks_for(std::string_view alias) const {
+    Result<std::vector<std::size_t>, std::string> blocks_for(std::string_view alias) {
+        TRY(count_comparisons(alias));
         std::vector<std::size_t> candidates;
-        std::ranges::set_union(naming_.at(alias), with_wildcards_, std::back_inserter(candidates));
+        std::ranges::set_union(naming(alias), with_wildcards_, std::back_inserter(candidates));
         std::vector<std::size_t> applying{0};
         for (const auto index : candidates)
             if (const auto& block = config_.blocks[index];
@@ -178,8 +191,11 @@ class Resolver {
             return too_much(fmt::format("applies more than {} options to its hosts", most_options));
         std::ranges::sort(settings); // into reading order: a block may go on after an Include
 
-        ResolvedHost resolved{{.alias = std::string(alias),
+        ResolvedHost resolved{std::string(alias),
+                              {.alias = std::string(alias),
                                .hostname = std::string(alias),
+                               .user = local_user_,
+                               .userSource = local_user_ ? UserSource::local : UserSource::none,
                                .file = config_.files[place.file],
                                .line = place.line}};
         std::map<Slot, std::size_t> taken;
@@ -200,6 +216,8 @@ class Resolver {
                 taken.emplace(*other, index);
             TRY(apply(setting, resolved));
         }
+        if (!signs_in_with_keys(resolved.host))
+            resolved.identity_files = {"none"};
         if (!match_blocks_.empty())
             TRY(warn_of_matches(resolved.host, blocks, taken));
         return resolved;
@@ -208,13 +226,13 @@ class Resolver {
     // velith applies no Match block, so it warns the user of those that may lead the host somewhere else.
     Result<void, std::string> warn_of_matches(ScannedHost& host, const std::vector<std::size_t>& applying,
                                               std::map<Slot, std::size_t>& taken) {
-        // check_size() has limited the work for the aliases. Match blocks are compared with the address too,
-        // which may be far longer.
+        // count_comparisons() has limited the work for the name. Match blocks are compared with the address
+        // too, which may be far longer.
         if ((match_work_ += std::min(host.hostname.size(), longest_hostname) * match_bytes_) >
             most_pattern_work)
             return too_much(complex_patterns);
         std::vector<std::size_t> named;
-        std::ranges::set_union(naming_.at(host.alias), with_wildcards_, std::back_inserter(named));
+        std::ranges::set_union(naming(host.alias), with_wildcards_, std::back_inserter(named));
         std::vector<std::size_t> candidates;
         std::ranges::set_union(named, match_blocks_, std::back_inserter(candidates));
         std::vector<std::size_t> uncertain;
@@ -277,7 +295,7 @@ class Resolver {
             resolved.identity_files.push_back(setting.value);
         } else {
             const auto origin = setting.block == 0 ? OptionOrigin::global
-                                : std::ranges::binary_search(naming_.at(host.alias), setting.block)
+                                : std::ranges::binary_search(naming(host.alias), setting.block)
                                     ? OptionOrigin::host
                                     : OptionOrigin::pattern;
             host.options.push_back({setting.key, setting.keyword, setting.value, origin});
@@ -293,12 +311,15 @@ class Resolver {
     }
 
     const ParsedConfig& config_;
+    const std::optional<std::string>& local_user_;
     std::vector<std::string_view> aliases_;                                 // in order of appearance
     std::unordered_map<std::string_view, std::vector<std::size_t>> naming_; // the blocks with that very name
     std::vector<std::size_t> with_wildcards_;
     std::vector<std::size_t> match_blocks_;
     std::unordered_map<std::size_t, std::vector<std::size_t>> ways_;
     std::size_t name_count_ = 0;
+    std::size_t comparisons_ = 0;
+    std::size_t pattern_work_ = 0;
     std::size_t pattern_bytes_ = 0;
     std::size_t match_bytes_ = 0;
     std::size_t match_work_ = 0;
@@ -308,8 +329,16 @@ class Resolver {
 
 } // namespace
 
-Result<Resolution, std::string> resolve_all(const ParsedConfig& config) {
-    return Resolver(config).resolve_all();
+Result<Resolution, std::string> resolve_all(const ParsedConfig& config,
+                                            const std::optional<std::string>& local_user) {
+    return Resolver(config, local_user).resolve_all();
+}
+
+HostTokens tokens_of(const ResolvedHost& resolved) {
+    const auto& host = resolved.host;
+    // By the time it expands tokens, ssh has put the address into lower case.
+    return {resolved.name, text::ascii_lower(host.hostname), std::to_string(host.port),
+            host.user ? *host.user : std::string_view()};
 }
 
 bool is_alias(std::string_view name) {

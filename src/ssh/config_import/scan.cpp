@@ -27,15 +27,16 @@ class KeyFiles {
   public:
     KeyFiles(ConfigFs& files, const ScanContext& context) : fs_(files), context_(context) {}
 
-    Result<void, std::string> choose_for(ScannedHost& host, std::span<const std::string_view> named) {
-        for (const auto& path : TRY(paths_of(host, named)))
+    Result<void, std::string> choose_for(ResolvedHost& resolved) {
+        auto& host = resolved.host;
+        for (const auto& path : TRY(paths_of(resolved)))
             if (auto& file = *TRY(look_at(path)); !file.key)
                 host.warnings.push_back(fmt::format("IdentityFile {}: {}", display(path), file.key.error()));
             else if (host.keyPath)
                 host.unusedIdentityFiles.push_back(file.key->path);
             else
                 use(file, host);
-        if (!named.empty())
+        if (!resolved.identity_files.empty())
             return {};
         for (const char* name : {"id_ed25519", "id_ecdsa", "id_rsa"})
             if (auto& file = *TRY(look_at(context_.home / ".ssh" / name)); file.key) {
@@ -54,15 +55,11 @@ class KeyFiles {
         bool is_used = false;
     };
 
-    Result<std::vector<std::string>, std::string> paths_of(const ScannedHost& host,
-                                                           std::span<const std::string_view> named) {
-        // ssh has put the address into lower case by the time it looks for keys.
-        const auto hostname = text::ascii_lower(host.hostname);
-        const auto port = std::to_string(host.port);
-        const HostTokens tokens{host.alias, hostname, port, host.user ? *host.user : std::string_view()};
+    Result<std::vector<std::string>, std::string> paths_of(const ResolvedHost& resolved) {
+        const auto tokens = tokens_of(resolved);
         std::vector<std::string> paths;
         std::set<std::string> seen;
-        for (const auto written : named) {
+        for (const auto written : resolved.identity_files) {
             if (text::equal_ignoring_ascii_case(written, "none"))
                 continue;
             auto path = TRY(expand_identity_file(written, tokens, context_, most_key_path_text));
@@ -152,22 +149,12 @@ Result<SshConfigScan, std::string> scan(const fs::path& path, ConfigFs& files, c
         return found;
     found.exists = true;
     auto config = TRY(parse_config(path, TRY(std::move(text)).view(), files, context));
-    // A user that stands before any host is also that of jump hosts without an entry of their own.
-    for (const auto index : config.blocks.front().settings)
-        if (const auto& setting = config.settings[index]; setting.key == "user" && !setting.is_left_out) {
-            found.localUser = setting.value;
-            break;
-        }
-    auto [hosts, skipped] = TRY(resolve_all(config));
+    auto [hosts, skipped] = TRY(resolve_all(config, context.local_user));
 
     KeyFiles key_files(files, context);
-    for (auto& [host, identity_files] : hosts) {
-        if (!host.user && context.local_user) {
-            host.user = context.local_user;
-            host.userSource = UserSource::local;
-        }
-        TRY(key_files.choose_for(host, identity_files));
-        found.hosts.push_back(std::move(host));
+    for (auto& resolved : hosts) {
+        TRY(key_files.choose_for(resolved));
+        (resolved.depth == 0 ? found.hosts : found.jumpHosts).push_back(std::move(resolved.host));
     }
     found.keys = std::move(key_files).used();
     report_blocks(config, found);

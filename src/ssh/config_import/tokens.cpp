@@ -85,7 +85,7 @@ Result<std::string, std::string> expand_identity_file(std::string_view text, con
     const Token tokens[] = {{'%', "%"},
                             {'d', home},
                             {'h', host.hostname},
-                            {'n', host.alias},
+                            {'n', host.name},
                             {'p', host.port},
                             {'r', host.user},
                             {'u', context.local_user ? *context.local_user : std::string_view()}};
@@ -94,6 +94,13 @@ Result<std::string, std::string> expand_identity_file(std::string_view text, con
     if (text.starts_with('~') || !path.starts_with('/'))
         path.insert(0, home.ends_with('/') ? home : home + '/');
     return path;
+}
+
+Result<std::string, std::string> expand_proxy_jump(std::string_view text, const HostTokens& host,
+                                                   std::size_t limit) {
+    const Token tokens[] = {
+        {'%', "%"}, {'h', host.hostname}, {'n', host.name}, {'p', host.port}, {'r', host.user}};
+    return expand(text, tokens, nullptr, limit);
 }
 
 Result<std::filesystem::path, std::string> expand_include(std::string_view text, const ScanContext& context) {

@@ -22,20 +22,22 @@ struct ScanContext {
 
 std::optional<std::string> local_user(const Environment& environment);
 
-// What the tokens of an IdentityFile take from its host.
+// What the tokens of an IdentityFile or a ProxyJump take from its host.
 struct HostTokens {
-    std::string_view alias;
-    std::string_view hostname;
-    std::string_view port;
+    std::string_view name; // as it is given to ssh
+    std::string hostname;
+    std::string port;
     std::string_view user;
 };
 
 // A short line can stand for a huge text. So expanding stops soon behind `limit` bytes, and the caller sees
-// from the length that it was too much. Both fail with the reason for which a line is left out.
+// from the length that it was too much. All fail with the reason for which a line is left out.
 Result<std::string, std::string> expand_hostname(std::string_view text, std::string_view alias,
                                                  std::size_t limit);
 Result<std::string, std::string> expand_identity_file(std::string_view text, const HostTokens& host,
                                                       const ScanContext& context, std::size_t limit);
+Result<std::string, std::string> expand_proxy_jump(std::string_view text, const HostTokens& host,
+                                                   std::size_t limit);
 
 // A relative pattern begins in the folder ".ssh", whichever file it stands in.
 Result<std::filesystem::path, std::string> expand_include(std::string_view text, const ScanContext& context);

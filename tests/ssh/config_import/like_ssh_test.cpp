@@ -54,7 +54,7 @@ class RandomConfigs {
             return setting("User", pick({"ops" + number, "\"a b\"", "a\\ c", "dom\\user", "'x\\'y'", "a#b"}));
         case 5: return setting("Port", "220" + number);
         case 6:
-            return pick({setting("ProxyJump", pick({"gate" + number, "ops@gate:2222,other"})),
+            return pick({setting("ProxyJump", pick({"web3", "ops@x2.lab:2222,b" + number})),
                          "ProxyCommand nc -x \"a b\" %h # " + number, "ProxyJump none", "ProxyCommand none"});
         case 7: return setting("LocalForward", fmt::format("80{0} [db]:54{0}", number));
         case 8: return setting("IdentityFile", (folder_ / ("key" + number)).string());
@@ -91,12 +91,21 @@ TEST(ConfigScan, AgreesWithSshOnRandomConfigurations) {
         const auto found = scan(folder / "0", files, {folder.path(), me, {}}).value();
         EXPECT_TRUE(found.warnings.empty());
         Texts aliases;
-        for (const auto& host : found.hosts)
+        auto hosts = found.hosts;
+        for (const auto& host : hosts)
             aliases.push_back(host.alias);
+        for (const auto& host : found.jumpHosts)
+            if (std::ranges::count(host.jumps, host.alias) ==
+                0) { // ssh refuses to jump through the host itself
+                hosts.push_back(host);
+                aliases.push_back("ssh://" + host.alias);
+            }
         auto settings = ssh_settings(folder / "0", aliases);
         ASSERT_EQ(settings.size(), aliases.size());
         for (std::size_t i = 0; i < aliases.size(); ++i, ++compared) {
-            const auto& host = found.hosts[i];
+            const auto& host = hosts[i];
+            if (i >= found.hosts.size())
+                settings[i].erase("localforward");
             SshSettings own{{"hostname", {text::ascii_lower(host.hostname)}},
                             {"port", {std::to_string(host.port)}}};
             own["user"] = {*host.user};

@@ -54,11 +54,15 @@ std::string summary(const Result<SshConfigScan, std::string>& found) {
     if (!found)
         return found.error();
     std::vector<std::string> lines;
-    for (const auto& host : found->hosts) {
+    auto hosts = found->hosts;
+    hosts.insert(hosts.end(), found->jumpHosts.begin(), found->jumpHosts.end());
+    for (const auto& host : hosts) {
         auto& line =
             lines.emplace_back(fmt::format("{} {}@{}:{}", host.alias, *host.user, host.hostname, host.port));
         for (const auto& option : host.options)
             line += fmt::format(" {}={}", option.keyword, option.value);
+        for (const auto& jump : host.jumps)
+            line += " via " + jump;
         for (const auto& warning : host.warnings)
             line += " [" + warning + "]";
     }
@@ -131,6 +135,7 @@ User o"p s"'"'\ \\\x#y)",
          "/keys/home/anna: No such file] "
          "[IdentityFile /home/anna/notes: Not a private key in the OpenSSH, PEM or PuTTY format]",
          {{"/home/anna/notes", "text"}}},
+        {"Host a\nIdentityFile notes\nPubkeyAuthentication No", "a anna@a:22 PubkeyAuthentication=No"},
         {"IdentityFile %C\nIdentityFile ${NONE}\nIdentityFile ~bob/key",
          "1: IdentityFile is left out: velith does not know what %C stands for\n2: IdentityFile is left out: "
          "the variable NONE is not set\n"
@@ -155,6 +160,44 @@ User o"p s"'"'\ \\\x#y)",
         EXPECT_EQ(summary(scanned(config, others)), hosts) << config;
 }
 
+TEST(ConfigScan, TellsWhereJumpHostsLead) {
+    const struct {
+        std::string config;
+        std::string hosts;
+    } rows[] = {
+        // A pattern is enough, and the user isn't that of the host behind.
+        {"Host a b\nProxyJump gate-eu,x\nHost a\nUser ops\nHost gate-*\nHostName %h.net\nPort 2\nUser me\n"
+         "ProxyJump old\nLocalForward 1 c:1",
+         "a ops@a:22 ProxyJump=gate-eu,x via gate-eu via x\nb anna@b:22 ProxyJump=gate-eu,x via gate-eu via "
+         "x\n"
+         "gate-eu me@gate-eu.net:2 ProxyJump=old via old\nx anna@x:22\nold anna@old:22"},
+        // Another user or port makes a host of its own, which is reached as its entry is.
+        {"Host b\nHostName c\nPort 2\nProxyJump d\nHost a\nProxyJump anna@b:2,root@b,ssh://b:1/",
+         "b anna@c:2 ProxyJump=d via d\n"
+         "a anna@a:22 ProxyJump=anna@b:2,root@b,ssh://b:1/ via b via root@b via ssh://b:1/\n"
+         "d anna@d:22\nroot@b root@c:2 ProxyJump=d via d\nssh://b:1/ anna@c:1 ProxyJump=d via d"},
+        {"Host a\nHostName B\nUser c\nPort 2\nProxyJump %r@%n-%h-%p:%p,[::1]:3",
+         "a c@B:2 ProxyJump=%r@%n-%h-%p:%p,[::1]:3 via c@a-b-2:2 via [::1]:3\n"
+         "c@a-b-2:2 c@a-b-2:2\n[::1]:3 anna@::1:3"},
+        // What leads nowhere never becomes a direct connection.
+        {"Host a\nProxyJump a", "a anna@a:22 ProxyJump=a via a"},
+        {"Host 1\nHost 1*\nProxyJump %n1",
+         "1 anna@1:22 ProxyJump=%n1 via 11\n11 anna@11:22 ProxyJump=%n1 via 111\n"
+         "111 anna@111:22 ProxyJump=%n1 via 1111\n1111 anna@1111:22 ProxyJump=%n1 via 11111\n"
+         "11111 anna@11111:22 ProxyJump=%n1 via 111111\n111111 anna@111111:22 ProxyJump=%n1 via 1111111\n"
+         "1111111 anna@1111111:22 ProxyJump=%n1 via 11111111\n"
+         "11111111 anna@11111111:22 ProxyJump=%n1 via 111111111\n"
+         "111111111 anna@111111111:22 ProxyJump=%n1 via 1111111111\n"
+         "1111111111 anna@1111111111:22 ProxyJump=%n1 via 1111111111"},
+        {"Host a\nProxyJump b,b,b,b,b,b,b,b,b,b,b,b", "a anna@a:22 ProxyJump=b,b,b,b,b,b,b,b,b,b,b,b via b "
+                                                      "via b via b via b via b via b via b via b via b\n"
+                                                      "b anna@b:22"},
+    };
+
+    for (const auto& [config, hosts] : rows)
+        EXPECT_EQ(summary(scanned(config)), hosts) << config;
+}
+
 TEST(ConfigScan, ReportsWhatCannotBecomeAHost) {
     const auto found = scanned("Compression yes\nHost web *.lab !x.lab\nForwardAgent yes\nInclude "
                                "more\nforwardagent no\nPort 2\n"
@@ -169,8 +212,8 @@ TEST(ConfigScan, ReportsWhatCannotBecomeAHost) {
         R"("unusedIdentityFiles":[],"options":[{"key":"compression","keyword":"Compression","value":"yes","origin":"global"},)"
         R"({"key":"forwardagent","keyword":"ForwardAgent","value":"yes","origin":"host"},)"
         R"({"key":"loglevel","keyword":"LogLevel","value":"QUIET","origin":"host"},)"
-        R"({"key":"sendenv","keyword":"SendEnv","value":"A","origin":"pattern"}],"file":"/home/anna/.ssh/config","line":2,"warnings":[]}],)"
-        R"("keys":[],"patternBlocks":[{"patterns":["*.lab","!x.lab"],"keywords":["ForwardAgent","LogLevel","Port"],)"
+        R"({"key":"sendenv","keyword":"SendEnv","value":"A","origin":"pattern"}],"jumps":[],"file":"/home/anna/.ssh/config","line":2,"warnings":[]}],)"
+        R"("jumpHosts":[],"keys":[],"patternBlocks":[{"patterns":["*.lab","!x.lab"],"keywords":["ForwardAgent","LogLevel","Port"],)"
         R"("file":"/home/anna/.ssh/config","line":2},{"patterns":["w??"],"keywords":["SendEnv"],"file":"/home/anna/.ssh/config","line":9}],)"
         R"("matchBlocks":[{"criteria":"exec \"touch ran\"","keywords":["User"],"file":"/home/anna/.ssh/config","line":7}],)"
         R"("skippedHosts":[],"warnings":[]})");
@@ -199,6 +242,8 @@ TEST(ConfigScan, EndsWithAMessageWhereItWouldNeverEnd) {
         {repeated(100, "Host h{0}\nHostName {0}" + std::string(250, 'a') + "\n") + "Match host " + long_name,
          too("has too many or too complex host patterns to match against its hosts")},
         {repeated(1001, "Port 1\n") + hosts(1000), too("applies more than 1000000 options to its hosts")},
+        {"Host a\nHost *\nProxyJump %n1,%n2,%n3,%n4,%n5,%n6,%n7,%n8,%n9",
+         too("names more than 5000 jump hosts")},
         {"SetEnv " + long_name + "\n" + hosts(700), too("applies more than 32 MiB of options to its hosts")},
         {"Host " + long_name + "\nHostName " + repeated(50'000, "%h"),
          too("applies more than 32 MiB of options to its hosts")},

@@ -3,6 +3,9 @@ import type { PortForward } from '../hosts/types'
 
 export type Forward = Pick<PortForward, 'localPort' | 'targetHost' | 'targetPort'>
 
+export const isSameForward = (a: Forward, b: Forward) =>
+  a.localPort === b.localPort && a.targetHost === b.targetHost && a.targetPort === b.targetPort
+
 const endpoint = /^(?:(?:\[([^\]]*)\]|([^:]*)):)?(\d+)$/
 
 function parseEndpoint(text = '') {

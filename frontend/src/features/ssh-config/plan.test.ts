@@ -5,7 +5,7 @@ import type { ScannedHost, ScannedKey, SshConfigScan } from '@/bridge/commands.g
 import { addressText } from '../hosts/address'
 import { planImport, type Known, type PlannedHost } from './plan'
 
-/** Its address is its alias with ".lan". */
+/** Its address is its alias with ".lan", and a ProxyJump names others by their aliases. */
 const entry = (alias: string, lines: string[] = [], more: Partial<ScannedHost> = {}) =>
   ({
     ...{
@@ -21,6 +21,7 @@ const entry = (alias: string, lines: string[] = [], more: Partial<ScannedHost> =
       const [keyword = '', ...words] = line.split(' ')
       return { key: keyword.toLowerCase(), keyword, value: words.join(' ') }
     }),
+    jumps: lines.flatMap(line => /^ProxyJump (?!none)(.*)/i.exec(line)?.[1]?.split(',') ?? []),
     ...more,
   }) as ScannedHost
 
@@ -38,7 +39,7 @@ const known: Known = {
     { id: 'id-relay', host: 'relay1.lan', port: 22, username: 'ops' },
     { id: 'id-device', host: 'localhost', port: 2222, username: 'ops', jumpHostIds: ['id-relay'] },
     { id: 'id-shop', host: 'shop', port: 22, username: 'ops', jumpHostIds: ['id-relay'] },
-  ],
+  ].map(host => ({ ...host, portForwards: [{ localPort: 1, targetHost: 'db', targetPort: 5 }] })),
   keys: [{ entryId: 'id-stored', fingerprint: 'S' }, { entryId: 'id-identity' }],
 }
 
@@ -54,13 +55,12 @@ interface Chosen {
   ticks?: Record<string, boolean>
   wantedKeys?: Record<string, boolean>
   teamId?: string
-  patternBlocks?: { keywords: string[] }[]
 }
 
 const cases: [string, ScannedHost[], string[], Chosen?][] = [
   [
     'a jump host is ticked along',
-    [entry('web', ['ProxyJump gate,ops@gate2:22']), entry('gate'), entry('gate2'), entry('db')],
+    [entry('web', ['ProxyJump gate,gate2']), entry('gate'), entry('gate2'), entry('db')],
     ['web=ops@web.lan via gate via gate2', 'gate=ops@gate.lan', 'gate2=ops@gate2.lan'],
     { ticks: { gate: false, gate2: false, db: false } },
   ],
@@ -103,55 +103,23 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
     ],
   ],
   [
-    'another user or port makes a host of its own, reached as its entry is',
+    'a second entry for a machine that is here already, only for its forwards',
     [
-      entry('gate', ['ProxyJump old.lan', 'LocalForward 1 x:1'], { port: 2222, keyPath: 'a' }),
-      entry('web', ['ProxyJump root@gate']),
-      entry('db', ['ProxyJump root@gate,gate:1'], { user: 'dba' }),
+      entry('old'),
+      entry('old-db', ['LocalForward 1 db:5'], { hostname: 'old.lan' }),
+      entry('old-web', ['LocalForward 1 db:5', 'LocalForward 2 web:5'], { hostname: 'old.lan' }),
+      entry('web', ['ProxyJump old-web']),
     ],
-    [
-      'web=ops@web.lan via root@gate',
-      'db=dba@db.lan via root@gate via gate:1',
-      'root@gate=root@gate.lan:2222 key a via id-old',
-      'gate:1=ops@gate.lan:1 key a via id-old',
-    ],
-    { ticks: { gate: false } },
+    ['old-web=ops@old.lan 1>db>5 2>web>5', 'web=ops@web.lan via old-web'],
   ],
-  [
-    'an element without an entry takes the user and key of its host',
-    [entry('web', ['ProxyJump ssh://[::1]:2,%r@%n-gate'], { user: 'me', port: 9, keyPath: 'stored' })],
-    [
-      'web=me@web.lan:9 key id-stored via ssh://[::1]:2 via me@web-gate',
-      'ssh://[::1]:2=me@[::1]:2 key id-stored',
-      'me@web-gate=me@web-gate key id-stored',
-    ],
-  ],
-  [
-    'or the user of this computer, where each host names its own',
-    [entry('db', ['ProxyJump gate,root@gate2'], { user: 'postgres' })],
-    ['db=postgres@db.lan via gate via root@gate2', 'gate=me@gate', 'root@gate2=root@gate2'],
-    { patternBlocks: [{ keywords: ['ForwardAgent'] }] },
-  ],
-  [
-    'a circle stays one, and never becomes a direct connection',
-    [entry('a', ['ProxyJump a']), entry('b', ['ProxyJump x%r@b'])],
-    ['a=ops@a.lan via a', 'b=ops@b.lan via xops@b', 'xops@b=xops@b.lan via xops@b'],
-  ],
-  [
-    'of a list of jump hosts without end no more come than make it too long to connect',
-    [entry('web', [`ProxyJump ${[...'abcdefghijkl']}`])],
-    [
-      'web=ops@web.lan via a via b via c via d via e via f via g via h via i',
-      ...[...'abcdefghi'].map(name => `${name}=ops@${name}`),
-    ],
-  ],
+  ['a circle stays one', [entry('a', ['ProxyJump a'])], ['a=ops@a.lan via a']],
   [
     'what needs a command starts unticked, also behind a jump',
     [
       entry('a', ['ProxyCommand nc']),
       entry('b', ['ProxyJump a']),
       entry('c', ['ProxyCommand none']),
-      entry('d', ['ProxyJump NONE']),
+      entry('d', ['ProxyJump none']),
     ],
     ['c=ops@c.lan', 'd=ops@d.lan'],
   ],
@@ -197,16 +165,17 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
   ],
 ]
 
-const plan = (
-  hosts: ScannedHost[],
-  { ticks = {}, wantedKeys = {}, teamId, patternBlocks = [{ keywords: ['User'] }] }: Chosen = {},
-) =>
-  planImport(
-    { hosts, keys, patternBlocks, localUser: 'me' } as SshConfigScan,
+function plan(hosts: ScannedHost[], { ticks = {}, wantedKeys = {}, teamId }: Chosen = {}) {
+  const named = new Set(hosts.flatMap(({ jumps }) => jumps))
+  for (const { alias } of hosts) named.delete(alias)
+  const jumpHosts = [...named].map(alias => entry(alias, [], { hostname: alias }))
+  return planImport(
+    { hosts, jumpHosts, keys } as SshConfigScan,
     known,
     { ticks: new Map(Object.entries(ticks)), keys: new Map(Object.entries(wantedKeys)) },
     teamId ?? null,
   )
+}
 
 test.each(cases)('%s', (_, hosts, expected, choices = {}) => {
   expect(plan(hosts, choices).hosts.map(told)).toEqual(expected)
@@ -236,7 +205,7 @@ test('how a host is reached is not worked out anew for each that jumps through i
   let reads = 0
   const count = 40
   const hosts = Array.from({ length: count }, (_, i) => {
-    const jumps = Array.from({ length: 9 }, (_, k) => `root@h${(i * 7 + k * 3) % count}:${k + 23}`)
+    const jumps = Array.from({ length: 9 }, (_, k) => `h${(i * 7 + k * 3) % count}`)
     const { options, ...host } = entry(`h${i}`, [`ProxyJump ${jumps}`], { hostname: `10.0.0.${i}` })
     return Object.defineProperty(host, 'options', { get: () => (reads++, options) }) as ScannedHost
   })

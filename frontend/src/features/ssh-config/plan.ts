@@ -1,9 +1,8 @@
 // What an import will do, worked out from the scan, the vault and the person's choices. Nothing here has an effect.
 import type { ScannedHost, ScannedKey, ScannedOption, SshConfigScan } from '@/bridge/commands.gen'
 
-import { parseAddress } from '../hosts/address'
 import { longestRoute, machineOf, type Address } from '../hosts/machine'
-import { parseForward, type Forward } from './forwards'
+import { isSameForward, parseForward, type Forward } from './forwards'
 
 interface Login extends Address {
   username: string
@@ -11,7 +10,7 @@ interface Login extends Address {
 
 /** What the vault has already. */
 export interface Known {
-  hosts: readonly (Login & { id: string; jumpHostIds?: string[] })[]
+  hosts: readonly (Login & { id: string; jumpHostIds?: string[]; portForwards: readonly Forward[] })[]
   keys: readonly { entryId: string; fingerprint?: string }[]
 }
 
@@ -70,16 +69,6 @@ function setting({ options }: ScannedHost, key: string) {
   return value?.toLowerCase() === 'none' ? undefined : value
 }
 
-/**
- * The jump hosts that the host's ProxyJump names. A file can name thousands, so only one more is read than a route can
- * have: connecting is then refused, as it would be with all of them.
- */
-function jumpNames(host: ScannedHost): string[] {
-  const tokens = { '%%': '%', '%h': host.hostname, '%n': host.alias, '%p': host.port, '%r': host.user ?? '' }
-  const expanded = setting(host, 'proxyjump')?.replace(/%[%hnpr]/g, token => String(tokens[token as '%%']))
-  return expanded?.split(',', longestRoute + 1) ?? []
-}
-
 /** Sorts the host's options into forwards and what stays behind. */
 function sortOptions(host: ScannedHost) {
   const hasGatewayPorts = /^(yes|true)$/i.test(setting(host, 'gatewayports') ?? '')
@@ -108,42 +97,13 @@ function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: Scanne
   }
 }
 
-/**
- * Gives a function that finds the jump hosts of a host. Where "ProxyJump" names no entry of the scan, or another port
- * or user than the entry's, a new host is made. All hosts whose "ProxyJump" names it alike share it.
- */
-function jumpFinder({ hosts, patternBlocks, localUser }: SshConfigScan) {
-  const byAlias = new Map(hosts.map(entry => [entry.alias, entry]))
-  // The user of a host isn't that of its jump hosts, unless both have it from a block such as "Host *".
-  const isShared = patternBlocks.some(({ keywords }) => keywords.some(word => /^user$/i.test(word)))
-  const ownUser = isShared ? {} : { user: localUser }
-  const made = new Map<string, ScannedHost>()
-  // Each host that was made from an entry, with that entry: both go through the same jump hosts.
-  const origins = new Map<ScannedHost, ScannedHost>()
-  const find = (written: string, naming: ScannedHost): ScannedHost => {
-    const { host, port, username } = parseAddress(written)
-    const entry = byAlias.get(host)
-    if (entry && (port ?? entry.port) === entry.port && (username ?? entry.user) === entry.user) return entry
-    const own: ScannedHost = {
-      ...(entry ?? { ...naming, ...ownUser, hostname: host, port: 22 }),
-      ...(port !== undefined && { port }),
-      ...(username !== undefined && { user: username }),
-      alias: written,
-      options: entry?.options.filter(({ key }) => key === 'proxycommand') ?? [],
-      unusedIdentityFiles: [],
-    }
-    const name = JSON.stringify([written, own.user])
-    if (!made.has(name)) made.set(name, own)
-    if (entry) origins.set(made.get(name)!, entry)
-    return made.get(name)!
-  }
-  return remembering(host => {
-    const naming = origins.get(host) ?? host
-    return jumpNames(naming).map(written => find(written, naming))
-  })
+/** Gives a function that finds the jump hosts of a host. */
+function jumpFinder({ hosts, jumpHosts }: SshConfigScan) {
+  const byAlias = new Map([...hosts, ...jumpHosts].map(host => [host.alias, host]))
+  return remembering(({ jumps }) => jumps.map(alias => byAlias.get(alias)!))
 }
 
-/** Gives a function that finds the vault's own record of a scanned host, by machine and user, and gives its id. */
+/** Gives a function that finds the vault's own records of a scanned host, by machine and user. */
 function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHost[]) {
   type KnownHost = Known['hosts'][number]
   const byId = new Map(hosts.map(host => [host.id, host]))
@@ -153,16 +113,15 @@ function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHo
     return command ? [{ ...host, hostname: command }] : jumpsOf(host)
   }
   const sameness = (machine: string, username: string) => JSON.stringify([machine, username])
-  const ids = new Map(
-    hosts.map(host => [
-      sameness(
-        machineOf(host, host => host, knownJumps),
-        host.username,
-      ),
-      host.id,
-    ]),
+  const known = Map.groupBy(hosts, host =>
+    sameness(
+      machineOf(host, host => host, knownJumps),
+      host.username,
+    ),
   )
-  return remembering(host => ids.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? '')))
+  return remembering(
+    host => known.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? '')) ?? [],
+  )
 }
 
 /** The hosts that differ from one before them only in their name, each with that one's name. */
@@ -188,7 +147,15 @@ export function planImport(
   const knownKeys = new Map(known.keys.map(key => [key.fingerprint, key.entryId]))
   const keyFiles = new Map(scan.keys.map(key => [key.path, key]))
   const jumpsOf = jumpFinder(scan)
-  const knownId = knownFinder(known, jumpsOf)
+  const knownOf = knownFinder(known, jumpsOf)
+  const knownId = (host: ScannedHost) => knownOf(host)[0]?.id
+  // A configuration can have a second entry for a machine, only for its forwards.
+  const isKnown = remembering(host => {
+    const { forwards } = sortOptions(host)
+    return knownOf(host).some(({ portForwards }) =>
+      forwards.every(forward => portForwards.some(other => isSameForward(forward, other))),
+    )
+  })
 
   const needsCommand = (host: ScannedHost, depth = 0): boolean => {
     if (setting(host, 'proxycommand')) return true
@@ -198,7 +165,7 @@ export function planImport(
 
   const others = otherNames(scan.hosts)
   const isWanted = (host: ScannedHost) =>
-    ticks.get(host.alias) ?? !(knownId(host) || needsCommand(host) || others.has(host))
+    ticks.get(host.alias) ?? !(isKnown(host) || needsCommand(host) || others.has(host))
   const imported = new Set(scan.hosts.filter(isWanted))
   const needed = new Set<ScannedHost>()
   // The set grows while it is walked: jump hosts bring their own.
@@ -246,10 +213,10 @@ export function planImport(
     keyName: keyFiles.get(host.keyPath ?? '')?.fileName ?? '',
     isTicked: planned.has(host),
     isNeeded: needed.has(host),
-    isKnown: knownId(host) !== undefined,
+    isKnown: isKnown(host),
     otherNameOf: others.get(host),
     needsCommand: needsCommand(host),
-    through: jumpNames(host),
+    through: host.jumps,
     warnings: host.warnings,
   }))
   return { rows, hosts: [...planned.values()], keys: [...keys.values()], isLeftOut, behind }

@@ -34,7 +34,9 @@ function remarksOf(scan: SshConfigScan, plan: Plan, shown: (path: string) => str
       what: `${host.name} is left out: it is included under "${host.under}"`,
       where: at(host),
     })),
-    ...scan.hosts.flatMap(host => host.warnings.map(what => ({ what, where: host.alias }))),
+    ...[...scan.hosts, ...scan.jumpHosts].flatMap(host =>
+      host.warnings.map(what => ({ what, where: host.alias })),
+    ),
   ]
   return [
     { label: counted(behind.length, 'setting stays behind', 'settings stay behind'), remarks: behind },
