@@ -4,6 +4,7 @@
 #include "cache/files/open.h"
 #include "cache/files/pending_note.h"
 #include "cache/files/set_aside.h"
+#include "cache/secure_state/device_state.h"
 #include "cache/store/page_answer.h"
 
 namespace velith::accounts {
@@ -57,6 +58,7 @@ Result<bool, std::string> cache_wipe_local_data(key_manager::KeyManagerState& ke
     TRY(cache::to_command_result("cache_wipe_local_data: failed to delete cache files",
                                  cache::delete_database_files(device.file())));
     device.begins_anew = true;
+    cache::forget_device_state();
     log::info("[CacheCommands] {}: local cache removed", command);
     return true;
 }

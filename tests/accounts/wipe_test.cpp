@@ -1,7 +1,9 @@
 #include "accounts/wipe.h"
 #include "cache/files/pending_note.h"
+#include "cache/secure_state/device_state.h"
 #include "cache/store/page_answer.h"
 #include "support/cache_rows.h"
+#include "support/keyring.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
 
@@ -13,6 +15,7 @@ namespace {
 
 class Wipe : public testing::Test {
   protected:
+    const support::MemoryKeyring keyring;
     const support::TemporaryFolder folder;
     const key_manager::AccountScope scope;
     key_manager::KeyManagerState keys{scope};
@@ -43,6 +46,17 @@ TEST_F(Wipe, WaitsForWhoeverUsesTheCache) {
     }
     EXPECT_EQ(cache_wipe_local_data(keys, device, std::nullopt), true);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(Wipe, LeavesADeviceThatStartsLikeANewOne) {
+    ASSERT_TRUE(cache_init_device(device));
+    const auto device_keys = get_device_keys(device.keys).value();
+    ASSERT_TRUE(with_cache(device.slot, [&](cache::Database& database) {
+        return cache::upsert_device_state(database, *device_keys, std::nullopt);
+    }));
+    EXPECT_EQ(cache_wipe_local_data(keys, device, "u1"), true);
+    cache::DeviceCache next_start{[] { return crypto::SecureBytes(32); }, folder.path()};
+    EXPECT_EQ(cache_init_device(next_start), cache::CacheStatus::ready);
 }
 
 TEST_F(Wipe, LeavesEveryFileWhileACopyOwesRows) {

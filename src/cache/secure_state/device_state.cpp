@@ -22,13 +22,14 @@ std::optional<std::int64_t> revision_floor() {
     return vault->device_state_revision;
 }
 
-void raise_revision_floor(std::int64_t revision) {
-    const auto raised = keychain::change_vault([&](keychain::Vault& vault) -> Result<void, std::string> {
-        vault.device_state_revision = std::max(revision, vault.device_state_revision.value_or(revision));
+void change_revision_floor(std::string_view how,
+                           const std::function<void(std::optional<std::int64_t>&)>& change) {
+    const auto changed = keychain::change_vault([&](keychain::Vault& vault) -> Result<void, std::string> {
+        change(vault.device_state_revision);
         return {};
     });
-    if (!raised)
-        log::warn("[SecureState] device_state revision floor not raised: {}", raised.error());
+    if (!changed)
+        log::warn("[SecureState] device_state revision floor not {}: {}", how, changed.error());
 }
 
 // Somebody may have written the highest possible number into the file, which leaves no next one. Then only
@@ -93,9 +94,15 @@ Result<DeviceState, CacheError> load_device_state(Database& database, const Cach
 Result<void, CacheError> upsert_device_state(Database& database, const CachedDeviceKeys& keys,
                                              const std::optional<std::string>& active_user_id,
                                              const Clock& clock) {
-    raise_revision_floor(
-        TRY(write_device_state_row_after(revision_floor(), database, keys, active_user_id, clock)));
+    const auto revision =
+        TRY(write_device_state_row_after(revision_floor(), database, keys, active_user_id, clock));
+    change_revision_floor("raised",
+                          [&](auto& floor) { floor = std::max(revision, floor.value_or(revision)); });
     return {};
+}
+
+void forget_device_state() {
+    change_revision_floor("removed", [](auto& floor) { floor.reset(); });
 }
 
 } // namespace velith::cache

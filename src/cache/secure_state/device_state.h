@@ -22,4 +22,7 @@ Result<void, CacheError> upsert_device_state(Database& database, const CachedDev
                                              const std::optional<std::string>& active_user_id,
                                              const Clock& clock = system_time());
 
+// For a device whose cache has been deleted with its last account: it counts as new again.
+void forget_device_state();
+
 } // namespace velith::cache
