@@ -1498,6 +1498,7 @@ export interface ImportedFolder {
   parentId: string | null
   favorite: boolean
   sortOrder: number | null
+  isMissing: boolean
 }
 
 export interface ImportedKey {

@@ -132,8 +132,9 @@ Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const P
         auto name = name_of(entry);
         if (!name)
             return Fail(backup_file::damaged);
-        // The copies of a team's entries can't lie in the team's own folder.
-        if (!entry.teamId && present.has_id(entry.id)) {
+        // What comes in is the user's own, and can't lie in a team's folder. One that is there may have moved
+        // into a team since.
+        if (!entry.teamId && present.has_folder(entry.id)) {
             node.new_id = entry.id;
             continue;
         }
@@ -142,7 +143,8 @@ Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const P
         node.new_id = plan.add({.name = std::move(*name),
                                 .parentId = std::move(parent_id),
                                 .favorite = entry.favorite,
-                                .sortOrder = entry.sortOrder});
+                                .sortOrder = entry.sortOrder,
+                                .isMissing = !entry.teamId && !present.has_id(entry.id)});
     }
     for (const auto& node : nodes)
         plan.folder_ids_[node.entry->id] = node.new_id;

@@ -12,8 +12,9 @@ struct ImportedFolder {
     std::optional<std::string> parentId;
     bool favorite = false;
     std::optional<std::int64_t> sortOrder;
+    bool isMissing = false; // the user's own, which the vault has lost: it comes back even if it is empty
 };
-BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder))
+BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder, isMissing))
 
 // Where an entry of a document belonged: to a team, or to a personal workspace, whose id may be missing.
 struct Scope {

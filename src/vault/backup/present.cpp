@@ -117,6 +117,8 @@ Present::Present(const std::vector<std::string>& ids, const std::vector<std::str
             add(id, likeness_of(entry->entry), entry->scope);
         else if (const auto host = hosts.hosts().find(id); host != hosts.hosts().end())
             add(id, likeness_of(host->second), host->second.teamId);
+    for (const auto& folder : folders_)
+        folder_ids_.insert(folder.id);
     for (const auto* there : {&ids, &unreadable})
         for (const auto& id : *there)
             lost_.erase(id);

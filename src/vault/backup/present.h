@@ -47,6 +47,8 @@ class Present {
 
     const std::vector<PresentFolder>& folders() const { return folders_; }
 
+    bool has_folder(const std::string& id) const { return folder_ids_.contains(id); }
+
     // The vault's ids of the document's keys, identities and hosts, by their ids in the document. One that
     // has another secret by now isn't the same.
     std::unordered_map<std::string, std::string> same_as_in(const BackupDocument& document) const;
@@ -55,6 +57,7 @@ class Present {
     std::unordered_set<std::string> ids_;
     std::unordered_set<std::string> lost_;
     std::vector<PresentFolder> folders_;
+    std::unordered_set<std::string> folder_ids_;
     Likenesses entries_;
     std::vector<std::string> own_; // the ids of the user's own entries
 };

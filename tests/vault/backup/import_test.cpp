@@ -234,6 +234,7 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
         of_team->teamId.emplace("t1");
     for (auto* host : {&document.entries[6], &document.entries[7]})
         host->folderId = "t";
+    folders_ = {{"f", "F"}};
 
     const auto result = reseal(document, "u1", {"f", "i", "gate", "p", "t", "of team"}).value();
     ASSERT_EQ(result.folders.size(), 2u);
@@ -250,6 +251,20 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
     for (const auto* of_team : {&result.entries[3], &result.entries[4]})
         EXPECT_EQ(of_team->folderId, copied.id);
     EXPECT_EQ(payload_of(lost), json_text(login));
+}
+
+TEST_F(Import, BringsBackFoldersOfTheUsersOwn) {
+    BackupDocument document{.entries = {entry("folder", "there", "{'name':'A'}"),
+                                        entry("folder", "moved into a team", "{'name':'B'}"),
+                                        entry("folder", "lost", "{'name':'C'}"), entry("host", "h", "{}")}};
+    document.entries[3].folderId = "moved into a team";
+    folders_ = {{"there", "renamed"}};
+    const auto result = reseal(document, "u1", {"there", "moved into a team"}).value();
+    ASSERT_EQ(result.folders.size(), 2u);
+    const auto &moved = result.folders[0], &lost = result.folders[1];
+    EXPECT_EQ(std::tie(moved.name, moved.isMissing, lost.name, lost.isMissing),
+              std::tuple("B", false, "C", true));
+    EXPECT_EQ(result.entries[0].folderId, moved.id);
 }
 
 // On another computer, all entries have got new ids.

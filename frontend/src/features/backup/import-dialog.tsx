@@ -55,7 +55,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const store = async (backup: OpenedBackup) => {
     await storeImport(backup, syncs ? 'synced' : 'device')
     const place = syncs ? 'Syncing to your other devices.' : 'Kept only on this device.'
-    toast.success(`${entries(backup.entries.length)} imported`, {
+    toast.success(`${contentOf(backup)} imported`, {
       description: openUserId() === backup.userId ? place : 'They are in the account that was open before.',
     })
     clearFailure()
@@ -82,7 +82,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
               disabled={countsOf(opened).length === 0}
               autoFocus
             >
-              Import {entries(opened.entries.length)}
+              Import {contentOf(opened)}
             </Button>
           ) : (
             <Button type="submit" variant="primary" busy={busy} disabled={!path || !password}>
@@ -134,6 +134,10 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
     </Dialog>
   )
 }
+
+/** A backup can bring folders alone. */
+const contentOf = (backup: OpenedBackup) =>
+  (backup.entries.length === 0 && listed(countsOf(backup))) || entries(backup.entries.length)
 
 function countsOf({ entries, folders, fingerprints }: OpenedBackup): string[] {
   const ofKind = (kind: string) => entries.filter(entry => entry.kind === kind).length

@@ -68,23 +68,28 @@ test('an import is one batch, in folders of its workspace, with one fingerprint 
 })
 
 test.each([
-  [false, 'outer, inner'],
-  [true, 'outer, inner, team'],
-])('only the folders come in in which something chosen lies (with copies: %s)', (wantsCopies, folders) => {
-  const whole = {
-    folders: [['outer'], ['inner', 'outer'], ['team'], ['empty']].map(([id, parentId]) => ({ id, parentId })),
-    entries: [
-      { folderId: 'inner', isStillThere: false },
-      { folder: 'present', isStillThere: false },
-      { folderId: 'team', isStillThere: true },
-    ],
-  } as unknown as OpenedBackup
-  expect(
-    chosenFrom(whole, wantsCopies)
-      .folders.map(({ id }) => id)
-      .join(', '),
-  ).toBe(folders)
-})
+  [false, 'outer, inner, root, empty'],
+  [true, 'outer, inner, team, root, empty'],
+])(
+  'only the folders come in that are missing or in which something chosen lies (with copies: %s)',
+  (wantsCopies, folders) => {
+    const whole = {
+      folders: [['outer'], ['inner', 'outer'], ['team'], ['moved'], ['root'], ['empty', 'root']].map(
+        ([id, parentId]) => ({ id, parentId, isMissing: id === 'empty' }),
+      ),
+      entries: [
+        { folderId: 'inner', isStillThere: false },
+        { folder: 'present', isStillThere: false },
+        { folderId: 'team', isStillThere: true },
+      ],
+    } as unknown as OpenedBackup
+    expect(
+      chosenFrom(whole, wantsCopies)
+        .folders.map(({ id }) => id)
+        .join(', '),
+    ).toBe(folders)
+  },
+)
 
 test('copies are made of what the vault has in another state, and only without any such of everything', () => {
   const copied = (...states: object[]) =>

@@ -72,15 +72,17 @@ export function copiesFrom({ entries }: OpenedBackup) {
   return changed.length > 0 ? changed : entries.filter(({ isStillThere }) => isStillThere)
 }
 
-/** What comes in: only what is missing, or also copies, with the folders in which they lie. */
+/** What comes in: what is missing, also empty folders, and copies if they are wanted. Each comes with its folders. */
 export function chosenFrom(whole: OpenedBackup, wantsCopies: boolean): OpenedBackup {
   const copies = new Set(wantsCopies ? copiesFrom(whole) : [])
   const entries = whole.entries.filter(entry => !entry.isStillThere || copies.has(entry))
   const unused = new Map(whole.folders.map(folder => [folder.id, folder]))
-  for (const { folder, folderId } of entries) {
-    let id = folderId ?? folder
+  const wanted = [
+    ...entries.map(({ folder, folderId }) => folderId ?? folder),
+    ...whole.folders.flatMap(({ id, isMissing }) => (isMissing ? id : [])),
+  ]
+  for (let id of wanted)
     for (let found; id && (found = unused.get(id)); id = found.parentId) unused.delete(id)
-  }
   return { ...whole, entries, folders: whole.folders.filter(({ id }) => !unused.has(id)) }
 }
 
