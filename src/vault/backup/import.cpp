@@ -48,15 +48,17 @@ struct Item {
 
 class Items {
   public:
-    Items(const BackupDocument& document, const Present& present) : present_(present) {
+    Items(const BackupDocument& document, const Present& present, const std::string& workspace_id)
+        : present_(present) {
         const auto same = present.same_as_in(document);
         for (const auto& entry : document.entries) {
             // Such entries of teams are in files from before they were left out of backups.
             if (!kinds::is_item(entry.kind) || (entry.teamId && !json::parse(entry.payload.view())))
                 continue;
-            // What the vault's entries still name comes back as what they name.
-            const bool is_lost =
-                !entry.teamId && present.has_lost(entry.id) && returning_.insert(entry.id).second;
+            // What the vault's entries still name comes back as what they name. In a file of another account
+            // the id is that account's, and the server would refuse it here.
+            const bool is_lost = !entry.teamId && entry.personalWorkspaceId == workspace_id &&
+                                 present.has_lost(entry.id) && returning_.insert(entry.id).second;
             const auto there = is_lost ? std::nullopt : find_in(same, entry.id);
             const auto& item =
                 all.emplace_back(&entry, is_lost ? entry.id : id::generate(), there.has_value());
@@ -164,7 +166,7 @@ Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManage
                                                     const std::string& workspace_id, const Present& present) {
     TRY(account.require_user(user_id));
     const auto document = TRY(read_document(plaintext));
-    Items items(document, present);
+    Items items(document, present, workspace_id);
     auto plan = TRY(plan_folders(document, present));
 
     BackupImportResult result{.exportedAt = document.exportedAt};

@@ -52,7 +52,7 @@ BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fin
 // Decrypts the document in a file. The header sets how long that takes, so call it without any lock held.
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password);
 
-// Gives every record a new id and seals it for the account. Only what the vault has lost and still names
+// Gives every record a new id and seals it for the account. Only what this account has lost and still names
 // keeps its id. References between records get the new ids, or lead to the same record in the vault. Those to
 // records that the document lacks are dropped, unless they name a jump host. An empty workspace id binds the
 // records to none.

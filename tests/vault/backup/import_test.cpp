@@ -348,9 +348,11 @@ TEST_F(Import, BringsBackWhatIsStillNamedAsWhatIsNamed) {
                              "'authType':'identity','identityId':'i','jumpHostIds':['gate']}";
     const std::string gate = "{'name':'g','host':'b','port':22,'username':'root','createdAt':1,"
                              "'authType':'none'}";
-    const BackupDocument document{
+    BackupDocument document{
         .entries = {entry("host", "h", host), entry("host", "gate", gate), entry("host", "gate", gate),
                     entry("identity", "i", identity_with + "'p'}"), entry("identity", "unused", "{}")}};
+    for (auto& one : document.entries)
+        one.personalWorkspaceId.emplace("u1");
     load_host("h", json_text(host));
     load("made again", Identity{.username = "root", .password = SecureString("p")});
     const auto kept = [&](const std::vector<std::string>& present,
@@ -363,6 +365,8 @@ TEST_F(Import, BringsBackWhatIsStillNamedAsWhatIsNamed) {
     };
     EXPECT_EQ(kept({"h", "made again"}), "gate i ");
     EXPECT_EQ(kept({"h"}, {"i"}), "gate "); // its place is taken
+    document.entries[3].personalWorkspaceId.emplace("u2");
+    EXPECT_EQ(kept({"h", "made again"}), "gate "); // on the server, the id is another account's
     EXPECT_FALSE(reseal(document, "u1", {"h"}).value().entries[0].hasChanged);
     load_host("brought by an earlier import", json_text(host));
     EXPECT_TRUE(reseal(document, "u1", {"brought by an earlier import"}).value().entries[0].isStillThere);
