@@ -126,11 +126,13 @@ std::size_t count_loaded(const std::vector<BulkLoadResult>& results) {
 // Whoever made a key chose how much work it takes to decrypt it: another member of its team, or somebody who
 // gave the user a backup with thousands of keys. This takes out the keys that go beyond the budget: they
 // aren't parsed before a connection needs them.
-OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing) {
+OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing, VaultManagerState& vault) {
     constexpr std::chrono::seconds window{600};
     constexpr std::uint64_t window_budget = 4096; // for the keys of teams
-    constexpr std::uint64_t call_budget = 2048;   // for these, and once more for the user's own keys
+    constexpr std::uint64_t call_budget = 2048;   // for these in one call
+    constexpr std::uint64_t own_budget = 2048;    // for the user's own, however many calls load them
 
+    const auto manager = vault.lock();
     const auto ledger = parsing.ledger.lock();
     const auto now = parsing.clock.monotonic();
     if (now - ledger->window_start >= window) {
@@ -138,17 +140,17 @@ OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing) {
         ledger->spent = 0;
     }
     auto team_budget = std::min(call_budget, window_budget - std::min(window_budget, ledger->spent));
-    auto own_budget = call_budget;
     OpenedEntries affordable;
     OpenedEntries costly;
     for (auto& key : keys) {
         const auto cost = key.scope ? ledger->cost(key.private_key(), key.passphrase())
                                     : ssh::keys::kdf_cost(key.private_key(), key.passphrase().has_value());
-        auto& budget = key.scope ? team_budget : own_budget;
-        const bool fits = cost <= budget;
-        if (fits) {
-            budget -= cost;
-            ledger->spent += key.scope ? cost : 0;
+        const bool fits = cost <= (key.scope ? team_budget : own_budget - manager->spent_on_own_keys);
+        if (fits && key.scope) {
+            team_budget -= cost;
+            ledger->spent += cost;
+        } else if (fits) {
+            manager->spent_on_own_keys += cost;
         }
         (fits ? affordable : costly).push_back(std::move(key));
     }
@@ -261,7 +263,7 @@ Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings
         log::info("[VaultManager] {}: Phase 2 skipped (skip_parsing=true, {} keys decrypt-only)", task,
                   keys.size());
     } else {
-        auto costly = take_out_costly(keys, parsing);
+        auto costly = take_out_costly(keys, parsing, keyrings.vault);
         if (!costly.empty())
             log::info("[VaultManager] {}: {} keys over the key-derivation budget, parsed on first use", task,
                       costly.size());

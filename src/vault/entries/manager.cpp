@@ -131,6 +131,7 @@ void VaultManager::clear_all() {
     parsed_keys_.clear();
     parsing_.clear();
     typed_logins_.clear();
+    spent_on_own_keys = 0;
     log::info("[VaultManager] clear_all: Cleared {} entries and {} parsed keys from cache (auto-zeroized)",
               entries, parsed_keys);
 }

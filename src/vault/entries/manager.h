@@ -78,6 +78,10 @@ class VaultManager {
     void complete_parsing(std::string_view entry_id);
     void end_all_parsing();
 
+    // The work of parsing the user's own keys ahead of their use since the vault was opened, in rounds of
+    // bcrypt. Whoever loads keys updates it.
+    std::uint64_t spent_on_own_keys = 0;
+
   private:
     // Wakes the waiting threads when it is dropped, whether or not the parse succeeded.
     struct Parse {

@@ -209,7 +209,10 @@ TEST_F(LoadingKeys, SpendNoMoreOnKeysThanTheyMay) {
     };
     EXPECT_EQ(parses_of(5, true, "pw"), 4);
     EXPECT_EQ(parses_of(5, false, "pw"), 4); // the user's own may have come with somebody's backup
+    EXPECT_EQ(parses_of(5, false, "pw"), 0); // a vault comes in many calls
     EXPECT_EQ(parses_of(5, false, {}), 5);
+    vault_.lock()->clear_all();
+    EXPECT_EQ(parses_of(5, false, "pw"), 4);
     clock_.now += std::chrono::seconds(599);
     EXPECT_EQ(parses_of(5, true, "pw"), 4);
     EXPECT_EQ(parses_of(5, true, "pw"), 0);
