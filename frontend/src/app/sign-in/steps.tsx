@@ -2,6 +2,7 @@
 import { useEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
 
+import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput } from '@/ui/field'
@@ -168,11 +169,20 @@ export function PasswordFirst({
   )
 }
 
-export const Back = () => (
-  <OtherWays>
-    <Link to={signInPath}>Back</Link>
-  </OtherWays>
-)
+/** Gives up a sign-in that has begun: the back end then needn't keep its export key. */
+export function Back() {
+  const flowId = useSearchParams()[0].get('flow')
+  return (
+    <OtherWays>
+      <Link
+        to={signInPath}
+        onClick={() => flowId && void callCommand('pending_export_key_clear', { flowId }).catch(() => {})}
+      >
+        Back
+      </Link>
+    </OtherWays>
+  )
+}
 
 /** New terms can come while the vault is open: then it asks about what would end. */
 export function SignOut({ user }: { user: User }) {
