@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 
+import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { FieldRow } from '@/ui/field'
@@ -11,7 +12,7 @@ import { Group } from '../settings/section'
 import { deleteMetadata } from './metadata'
 import { PasswordDialog, type PasswordChange } from './password-dialog'
 import { NewRecoveryKey } from './recovery-key'
-import { useAccount } from './store'
+import { useAccount, type Account } from './store'
 import { finishUpgradeFirst, hasHandedOverRecoveryKey, upgradeKeys } from './upgrade-state'
 import { autoUnlockText, setAutoUnlock, withoutAutoUnlock } from './vaults'
 
@@ -42,19 +43,7 @@ export function SecuritySection() {
                 {!account.server && <Button onClick={() => setAsking('remove')}>Remove…</Button>}
               </div>
             </FieldRow>
-            <FieldRow
-              label="Auto-unlock"
-              hint={account.server ? `${autoUnlockText} ${withoutAutoUnlock}` : autoUnlockText}
-            >
-              <Switch
-                checked={account.autoUnlocks}
-                onChange={on =>
-                  void setAutoUnlock(account.userId, on).catch(
-                    reportFailure(`Auto-unlock is not turned ${on ? 'on' : 'off'}`),
-                  )
-                }
-              />
-            </FieldRow>
+            <AutoUnlock account={account} />
           </>
         ) : (
           <FieldRow
@@ -105,5 +94,40 @@ export function SecuritySection() {
         <PasswordDialog kind={asking} account={account} onClose={close} />
       )}
     </>
+  )
+}
+
+const day = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium' })
+
+function AutoUnlock({ account: { userId, server, autoUnlocks } }: { account: Account }) {
+  const [since, setSince] = useState<number>()
+  useEffect(() => {
+    if (!autoUnlocks) return
+    let isWanted = true
+    callCommand('cache_load_remembered_session', { userId }).then(
+      session => isWanted && setSince(session?.createdAt),
+      () => {},
+    )
+    return () => {
+      isWanted = false
+      setSince(undefined)
+    }
+  }, [userId, autoUnlocks])
+  return (
+    <FieldRow
+      label="Auto-unlock"
+      hint={[autoUnlockText, server && withoutAutoUnlock, since && `On since ${day.format(since)}.`]
+        .filter(Boolean)
+        .join(' ')}
+    >
+      <Switch
+        checked={autoUnlocks}
+        onChange={on =>
+          void setAutoUnlock(userId, on).catch(
+            reportFailure(`Auto-unlock is not turned ${on ? 'on' : 'off'}`),
+          )
+        }
+      />
+    </FieldRow>
   )
 }
