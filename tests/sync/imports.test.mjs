@@ -83,7 +83,7 @@ test("on another computer a second backup brings only what is new, and a team's 
     return [...opened.folders.map(({ name }) => name), ...opened.entries.map(({ label }) => label).sort()]
   }
   await addHost(a, 'mail')
-  assert.deepEqual(await bringOver(), ['From Ops', 'deploy', 'mail', 'me', 'web'])
+  assert.deepEqual(await bringOver(), ['Lab', 'From Ops', 'deploy', 'mail', 'me', 'web'])
   const { hosts, folders } = b.hosts.useHosts.getState()
   const ofTeam = [...folders.values()].find(({ name }) => name === 'From Ops')
   const placeOf = wanted => [...hosts.values()].find(({ name }) => name === wanted).folderId
@@ -92,7 +92,7 @@ test("on another computer a second backup brings only what is new, and a team's 
   await addHost(a, 'new')
   await addTeamHost(a, teamId, 'db')
   assert.deepEqual(await bringOver(), ['db', 'new'])
-  assert.equal(b.hosts.useHosts.getState().folders.size, 1)
+  assert.equal(b.hosts.useHosts.getState().folders.size, 2)
 })
 
 test('an entry that cannot be read any more counts as missing, and comes back from a backup', async t => {
