@@ -70,9 +70,8 @@ ResolvedHost as_jump_host(ResolvedHost resolved, const std::string& written, con
 } // namespace
 
 Result<void, std::string> add_jump_hosts(std::vector<ResolvedHost>& hosts, const ResolveHost& resolve) {
-    const auto entry_count = hosts.size();
     std::unordered_map<std::string, std::size_t> entries;
-    for (std::size_t i = 0; i < entry_count; ++i)
+    for (std::size_t i = 0; i < hosts.size(); ++i)
         entries.emplace(hosts[i].name, i);
     const auto is_entry = [&](const Jump& jump) {
         const auto entry = entries.find(jump.name);

@@ -152,7 +152,7 @@ class Resolver {
     }
 
     // The blocks with that very name.
-    const std::vector<std::size_t>& naming(std::string_view name) const {
+    const std::vector<std::size_t>& blocks_with(std::string_view name) const {
         static const std::vector<std::size_t> none;
         const auto found = naming_.find(name);
         return found == naming_.end() ? none : found->second;
@@ -163,7 +163,7 @@ class Resolver {
     Result<std::vector<std::size_t>, std::string> blocks_for(std::string_view alias) {
         TRY(count_comparisons(alias));
         std::vector<std::size_t> candidates;
-        std::ranges::set_union(naming(alias), with_wildcards_, std::back_inserter(candidates));
+        std::ranges::set_union(blocks_with(alias), with_wildcards_, std::back_inserter(candidates));
         std::vector<std::size_t> applying{0};
         for (const auto index : candidates)
             if (const auto& block = config_.blocks[index];
@@ -232,7 +232,7 @@ class Resolver {
             most_pattern_work)
             return too_much(complex_patterns);
         std::vector<std::size_t> named;
-        std::ranges::set_union(naming(host.alias), with_wildcards_, std::back_inserter(named));
+        std::ranges::set_union(blocks_with(host.alias), with_wildcards_, std::back_inserter(named));
         std::vector<std::size_t> candidates;
         std::ranges::set_union(named, match_blocks_, std::back_inserter(candidates));
         std::vector<std::size_t> uncertain;
@@ -295,7 +295,7 @@ class Resolver {
             resolved.identity_files.push_back(setting.value);
         } else {
             const auto origin = setting.block == 0 ? OptionOrigin::global
-                                : std::ranges::binary_search(naming(host.alias), setting.block)
+                                : std::ranges::binary_search(blocks_with(host.alias), setting.block)
                                     ? OptionOrigin::host
                                     : OptionOrigin::pattern;
             host.options.push_back({setting.key, setting.keyword, setting.value, origin});
