@@ -21,6 +21,7 @@ struct Node {
     std::string new_id;
     std::optional<std::size_t> parent;
     std::vector<std::size_t> children;
+    bool holds_items = false;
     bool is_placed = false;
 };
 
@@ -34,6 +35,10 @@ std::vector<Node> folder_nodes(const BackupDocument& document) {
             places[entry.id] = nodes.size();
             nodes.emplace_back(&entry);
         }
+    for (const auto& entry : document.entries)
+        if (const auto& id = entry.kind == kinds::host ? entry.folderId : entry.folder)
+            if (const auto folder = places.find(*id); folder != places.end())
+                nodes[folder->second].holds_items = true;
     for (std::size_t place = 0; place < nodes.size(); ++place) {
         const auto& entry = *nodes[place].entry;
         if (!entry.parentId || *entry.parentId == entry.id)
@@ -138,13 +143,16 @@ Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const P
             node.new_id = entry.id;
             continue;
         }
+        // What lay in a folder may be elsewhere by now, as after a move into a team. Then nobody misses the
+        // folder.
+        const bool was_empty = node.children.empty() && !node.holds_items;
         auto parent_id =
             node.parent ? std::optional(nodes[*node.parent].new_id) : plan.root(Scope::of(entry));
         node.new_id = plan.add({.name = std::move(*name),
                                 .parentId = std::move(parent_id),
                                 .favorite = entry.favorite,
                                 .sortOrder = entry.sortOrder,
-                                .isMissing = !entry.teamId && !present.has_id(entry.id)});
+                                .isMissing = was_empty && !entry.teamId && !present.has_id(entry.id)});
     }
     for (const auto& node : nodes)
         plan.folder_ids_[node.entry->id] = node.new_id;

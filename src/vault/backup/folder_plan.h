@@ -12,7 +12,7 @@ struct ImportedFolder {
     std::optional<std::string> parentId;
     bool favorite = false;
     std::optional<std::int64_t> sortOrder;
-    bool isMissing = false; // the user's own, which the vault has lost: it comes back even if it is empty
+    bool isMissing = false; // the user's own, empty, and no longer in the vault: it comes back by itself
 };
 BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder, isMissing))
 

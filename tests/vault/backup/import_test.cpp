@@ -256,14 +256,18 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
 TEST_F(Import, BringsBackFoldersOfTheUsersOwn) {
     BackupDocument document{.entries = {entry("folder", "there", "{'name':'A'}"),
                                         entry("folder", "moved into a team", "{'name':'B'}"),
-                                        entry("folder", "lost", "{'name':'C'}"), entry("host", "h", "{}")}};
-    document.entries[3].folderId = "moved into a team";
+                                        entry("folder", "lost", "{'name':'C'}"),
+                                        entry("folder", "emptied and deleted", "{'name':'D'}"),
+                                        entry("host", "h", "{}"), entry("host", "elsewhere", "{}")}};
+    document.entries[4].folderId = "moved into a team";
+    document.entries[5].folderId = "emptied and deleted";
     folders_ = {{"there", "renamed"}};
-    const auto result = reseal(document, "u1", {"there", "moved into a team"}).value();
-    ASSERT_EQ(result.folders.size(), 2u);
+    const auto result = reseal(document, "u1", {"there", "moved into a team", "elsewhere"}).value();
+    ASSERT_EQ(result.folders.size(), 3u);
     const auto &moved = result.folders[0], &lost = result.folders[1];
     EXPECT_EQ(std::tie(moved.name, moved.isMissing, lost.name, lost.isMissing),
               std::tuple("B", false, "C", true));
+    EXPECT_FALSE(result.folders[2].isMissing);
     EXPECT_EQ(result.entries[0].folderId, moved.id);
 }
 
