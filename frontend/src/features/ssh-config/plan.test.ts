@@ -39,7 +39,11 @@ const known: Known = {
     { id: 'id-relay', host: 'relay1.lan', port: 22, username: 'ops' },
     { id: 'id-device', host: 'localhost', port: 2222, username: 'ops', jumpHostIds: ['id-relay'] },
     { id: 'id-shop', host: 'shop', port: 22, username: 'ops', jumpHostIds: ['id-relay'] },
-  ].map(host => ({ ...host, portForwards: [{ localPort: 1, targetHost: 'db', targetPort: 5 }] })),
+  ].map(host => ({
+    ...host,
+    name: host.id.slice(3),
+    portForwards: [{ localPort: 1, targetHost: 'db', targetPort: 5 }],
+  })),
   keys: [{ entryId: 'id-stored', fingerprint: 'S' }, { entryId: 'id-identity' }],
 }
 
@@ -105,7 +109,7 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
   [
     'a second entry for a machine that is here already, only for its forwards',
     [
-      entry('old'),
+      entry('old', ['LocalForward 3 edited:5']),
       entry('old-db', ['LocalForward 1 db:5'], { hostname: 'old.lan' }),
       entry('old-web', ['LocalForward 1 db:5', 'LocalForward 2 web:5'], { hostname: 'old.lan' }),
       entry('web', ['ProxyJump old-web']),

@@ -10,7 +10,12 @@ interface Login extends Address {
 
 /** What the vault has already. */
 export interface Known {
-  hosts: readonly (Login & { id: string; jumpHostIds?: string[]; portForwards: readonly Forward[] })[]
+  hosts: readonly (Login & {
+    id: string
+    name: string
+    jumpHostIds?: string[]
+    portForwards: readonly Forward[]
+  })[]
   keys: readonly { entryId: string; fingerprint?: string }[]
 }
 
@@ -149,11 +154,14 @@ export function planImport(
   const jumpsOf = jumpFinder(scan)
   const knownOf = knownFinder(known, jumpsOf)
   const knownId = (host: ScannedHost) => knownOf(host)[0]?.id
-  // A configuration can have a second entry for a machine, only for its forwards.
+  // A configuration can have a second entry for a machine, only for its forwards. One with the name of the vault's own
+  // record is no second one: its forwards have been edited since, here or there.
   const isKnown = remembering(host => {
     const { forwards } = sortOptions(host)
-    return knownOf(host).some(({ portForwards }) =>
-      forwards.every(forward => portForwards.some(other => isSameForward(forward, other))),
+    return knownOf(host).some(
+      ({ name, portForwards }) =>
+        name === host.alias ||
+        forwards.every(forward => portForwards.some(other => isSameForward(forward, other))),
     )
   })
 
