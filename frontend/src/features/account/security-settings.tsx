@@ -116,7 +116,11 @@ function AutoUnlock({ account: { userId, server, autoUnlocks } }: { account: Acc
   return (
     <FieldRow
       label="Auto-unlock"
-      hint={[autoUnlockText, server && withoutAutoUnlock, since && `On since ${day.format(since)}.`]
+      hint={[
+        autoUnlockText,
+        server && withoutAutoUnlock,
+        since && `The key was stored on ${day.format(since)}.`,
+      ]
         .filter(Boolean)
         .join(' ')}
     >
