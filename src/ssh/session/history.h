@@ -22,6 +22,8 @@ class TerminalHistory {
     // Begins with the modes that the dropped output has left on: a program sets them once, at its start.
     std::vector<Bytes> chunks() const;
 
+    std::size_t size() const { return size_; }
+
   private:
     std::deque<Bytes> chunks_;
     std::size_t size_ = 0;

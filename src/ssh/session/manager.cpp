@@ -9,7 +9,9 @@ namespace {
 
 using State = SessionRecord::State;
 
-constexpr std::ptrdiff_t most_ended = 8; // ended sessions that are kept: 8 of the user's and 8 of agents'
+// How much text of the user's ended sessions is kept, and as much of agents': theirs come and go, and must
+// not push out what the user may still want to read.
+constexpr std::size_t most_ended_text = 64 * 1024 * 1024;
 
 // Closes a session in the background. The session's reader would close it too, but may be waiting for a disk.
 void drop(const std::shared_ptr<SshSession>& session, State why) {
@@ -21,6 +23,18 @@ void drop(const std::shared_ptr<SshSession>& session, State why) {
 
 bool SshSessionManager::Table::forget_ended(std::string_view session_id) {
     return std::erase_if(ended, [&](const Ended& one) { return one.session_id == session_id; }) > 0;
+}
+
+void SshSessionManager::Table::keep_ended(Ended newest) {
+    const bool is_an_agents = newest.is_an_agents;
+    ended.insert(ended.begin(), std::move(newest));
+    std::size_t size = 0;
+    std::erase_if(ended, [&](const Ended& one) {
+        if (one.is_an_agents != is_an_agents)
+            return false;
+        size += one.record->lock()->history.size();
+        return size > most_ended_text;
+    });
 }
 
 Result<void, key_manager::StaleOwner> SshSessionManager::add_session_for_owner(std::uint64_t epoch,
@@ -72,10 +86,7 @@ void SshSessionManager::end_session(const SshSession& session, const SessionEnd&
         return; // it was removed or replaced already
     table->live.erase(found);
     table->forget_ended(session.id());
-    // Agents' terminals come and go, and must not push out a text that the user may still want to read.
-    if (std::ranges::count(table->ended, is_an_agents, &Ended::is_an_agents) >= most_ended)
-        table->ended.erase(std::ranges::find(table->ended, is_an_agents, &Ended::is_an_agents));
-    table->ended.push_back({session.id(), session.record(), is_an_agents});
+    table->keep_ended({session.id(), session.record(), is_an_agents});
     log::info("[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {}, "
               "remaining: {})",
               session.id(), log::shown(end.exitStatus),

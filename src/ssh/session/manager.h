@@ -5,12 +5,11 @@
 #include "ssh/session/reader.h"
 #include "ssh/session/session.h"
 
-#include <deque>
 #include <map>
 
 namespace velith::ssh {
 
-// The terminals of the signed-in account, and how the last ones ended.
+// The terminals of the signed-in account, and the text and the end of those that ended last.
 class SshSessionManager {
   public:
     explicit SshSessionManager(shell::App app) : app_(std::move(app)) {}
@@ -55,9 +54,10 @@ class SshSessionManager {
     struct Table {
         std::uint64_t owner_epoch = 0;
         std::map<std::string, std::shared_ptr<SshSession>, std::less<>> live;
-        std::deque<Ended> ended; // the oldest first
+        std::vector<Ended> ended; // the newest first
 
         bool forget_ended(std::string_view session_id);
+        void keep_ended(Ended newest);
     };
 
     void read(const std::shared_ptr<SshSession>& session, SessionLog log);

@@ -25,8 +25,11 @@ class SessionsTest : public TerminalsTest {
         EXPECT_TRUE(comes_true([&] { return server_.connections() == count; })) << server_.connections();
     }
 
-    void end_one(const std::string& id) {
-        ASSERT_TRUE(sessions_.add_session_for_owner(0, id, open("printf " + id)));
+    // One that continues a session with a text of this size.
+    void end_one(const std::string& id, std::size_t size = 0) {
+        auto shell = open("printf " + id);
+        shell.history.push(Bytes(size, '.'));
+        ASSERT_TRUE(sessions_.add_session_for_owner(0, id, std::move(shell)));
         while (sessions_.find(id))
             std::this_thread::sleep_for(1ms);
     }
@@ -91,25 +94,24 @@ TEST(TerminalModes, AreThoseThatAreOnWhereverTheOutputIsDivided) {
         }
 }
 
-TEST_F(SessionsTest, RememberHowTheLastEightEnded) {
-    for (const char* id : {"a", "b", "c", "d", "b", "e", "f", "g", "h", "i"})
+TEST_F(SessionsTest, KeepTheirTextHoweverManyEnd) {
+    for (const char* id : {"a", "b", "c", "d", "b", "e", "f", "g", "h", "i", "j"})
         end_one(id);
-    EXPECT_EQ(history("a"), "none");
+    EXPECT_EQ(history("a"), R"(a|{"exitStatus":0,"lost":null})");
     EXPECT_EQ(history("b"), R"(b|{"exitStatus":0,"lost":null})");
-    EXPECT_EQ(history("i"), R"(i|{"exitStatus":0,"lost":null})");
     EXPECT_EQ(sessions_.remove_session("b"), nullptr);
     EXPECT_EQ(history("b"), "none");
     EXPECT_FALSE(sessions_.remove_session("b"));
     expect_connections(0);
 }
 
-TEST_F(SessionsTest, RememberTheUsersHoweverManyOfAgentsEnd) {
+TEST_F(SessionsTest, DropTheOldestLongTextsAndNoneOfTheUsersForAgents) {
     sessions_.hooks.is_an_agents = [](const std::string& id) { return id != "user"; };
-    for (const char* id : {"user", "a", "b", "c", "d", "e", "f", "g", "h", "i"})
-        end_one(id);
-    EXPECT_EQ(history("user"), R"(user|{"exitStatus":0,"lost":null})");
-    EXPECT_EQ(history("a"), "none");
-    EXPECT_EQ(history("b"), R"(b|{"exitStatus":0,"lost":null})");
+    for (const char* id : {"user", "a", "b", "c", "d", "e", "f", "g", "h", "i", "j"})
+        end_one(id, 7 * mib);
+    EXPECT_TRUE(sessions_.record("user"));
+    EXPECT_FALSE(sessions_.record("a"));
+    EXPECT_TRUE(sessions_.record("b"));
 }
 
 TEST_F(SessionsTest, DoNotKeepOneAliveThatEndedBeforeItWasAdded) {
