@@ -9,6 +9,7 @@ const prompt = '\x1b[?2004h$ '
 const bash = `${prompt}make\r\n\x1b[?2004l\r`
 const zsh = `${prompt}make\x1b[?2004l\r\r\n`
 const fill = '\x1b[?1049h'
+const lastLine = '\x1b[24;1H'
 
 test.each([
   ['a prompt', prompt, false],
@@ -16,10 +17,16 @@ test.each([
   ['a command of zsh', zsh, true],
   ['the prompt after a command', `${bash}made\r\n${prompt}`, false],
   ['an editor', `${bash}${fill}\x1b[?2004h`, true],
-  ['a pager', `${bash}${fill}text`, false],
-  ['a pager of zsh', `${zsh}${fill}text`, false],
-  ['an upgrade that asks a question', `${bash}Unpacking\r\n${fill}Keep the file?`, true],
-  ['the same after much output', `${bash}${'Unpacking\r\n'.repeat(3000)}${fill}Keep the file?`, true],
+  ['an editor without marks', `${bash}${fill}text\x1b[H`, true],
+  ['a pager', `${bash}${fill}text${lastLine}`, false],
+  ['a pager of zsh', `${zsh}${fill}text${lastLine}`, false],
+  ['a program that hides its cursor', `${bash}${fill}\x1b[?25lload\x1b[H`, false],
+  ['an upgrade that asks a question', `${bash}Unpacking\r\n${fill}Keep the file?${lastLine}`, true],
+  [
+    'the same after much output',
+    `${bash}${'Unpacking\r\n'.repeat(3000)}${fill}Keep the file?${lastLine}`,
+    true,
+  ],
   ['a prompt without marks', '$ ', false],
   ['a command of a shell without marks', '$ make\r\n', false],
   ['any program that fills the terminal of a shell without marks', `$ less\r\n${fill}`, true],

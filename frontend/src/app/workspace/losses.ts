@@ -7,6 +7,7 @@ import { copiesOf, isUnsent, takeUntold, type Copy } from '@/features/programs/c
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
+import { coreOf } from '@/features/terminal/internals'
 import type { LatestCommand } from '@/features/terminal/latest-command'
 import { useScreens } from '@/features/terminal/screens'
 import { unfinishedCount } from '@/features/transfers/store'
@@ -50,12 +51,14 @@ export function questionAbout(
 
 /**
  * Whether closing the terminal would cut off a command or an editor. While they wait for a line, shells have the marks
- * around pastes on, and so have editors; while a command runs they are off.
+ * around pastes on, and so have most editors; while a command runs they are off. Editors without them show the cursor in
+ * the text, while pagers keep it in the last line or hide it.
  */
 export function isBusy({ term, outputStart }: Pick<LatestCommand, 'term' | 'outputStart'>): boolean {
   const { active, normal } = term.buffer
   const isFull = active.type === 'alternate'
   if (!outputStart || term.modes.bracketedPasteMode) return isFull
+  if (isFull && !coreOf(term).coreService.isCursorHidden && active.cursorY < term.rows - 1) return true
   // A pager has nothing to lose, but an upgrade can fill the screen with a question.
   const hasPrinted = () => {
     const start = Math.max(outputStart.line, 0) // it can have scrolled out

@@ -11,7 +11,7 @@ export interface Core {
   rows: number
   buffer: Buffer
   buffers: { normal: Buffer; alt: Buffer; resize(cols: number, rows: number): void }
-  coreService: { onUserInput(listener: () => void): IDisposable }
+  coreService: { isCursorHidden: boolean; onUserInput(listener: () => void): IDisposable }
   registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: Parameters) => boolean): void
   registerOscHandler(code: number, handler: (data: string) => boolean): void
   optionsService: { rawOptions: { cursorBlink: boolean; convertEol: boolean } }
