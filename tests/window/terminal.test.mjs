@@ -628,7 +628,7 @@ test('what was typed for a tab that connects waits also while another one shows'
   line.hold()
   await pick(window, 'remote')
   await window.sees('Connecting to remote')
-  enter('echo left-$((2*2))')
+  enter('echo left\t-$((2*2))') // no Tab in a command leads to "Cancel"
   press('ctrl+Tab')
   await hasPrompt(window, 'lab')
   line.release()

@@ -39,9 +39,16 @@ interface Props {
 
 const isModifier = ({ key }: { key: string }) => /^(Alt|Caps|Control|Meta|Num|Shift)/.test(key)
 
-/** What a key sends to a shell. Nothing for one that only the terminal itself can translate. */
-function textOf({ key, ctrlKey, altKey, metaKey }: ReactKeyboardEvent): string | undefined {
+/**
+ * What a key sends to a shell. Nothing for one that only the terminal itself can translate. In the middle of a command Tab
+ * completes a name, and else it leads to the next button.
+ */
+function textOf(
+  { key, ctrlKey, altKey, metaKey, shiftKey }: ReactKeyboardEvent,
+  isInCommand: boolean,
+): string | undefined {
   if (ctrlKey || altKey || metaKey) return undefined
+  if (key === 'Tab') return isInCommand && !shiftKey ? '\t' : undefined
   return key.length === 1 ? key : { Enter: '\r', Backspace: '\x7f' }[key]
 }
 
@@ -65,6 +72,8 @@ export function TerminalPane({ tab, isFocused }: Props) {
     if (coming) coming.takeKey(performance.now(), text)
     else early.current.push([performance.now(), text])
   }
+  const hasTyped = useRef(false)
+  useEffect(() => void (hasTyped.current = false), [tab.status, isAsked])
   const stages = useRef<HTMLDivElement>(null)
   // A question can have the keyboard, and go by itself in the middle of a command: once a security key was touched.
   useEffect(() => {
@@ -87,8 +96,9 @@ export function TerminalPane({ tab, isFocused }: Props) {
         ref={stages}
         onKeyDown={event => {
           if (tab.status !== 'connecting' || isAsked || isModifier(event)) return
-          const text = event.target instanceof HTMLButtonElement ? undefined : textOf(event)
+          const text = event.target instanceof HTMLButtonElement ? undefined : textOf(event, hasTyped.current)
           if (text) event.preventDefault()
+          if (event.key.length === 1 && text) hasTyped.current = true
           takeKey(text)
         }}
         className={classes(
