@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 
-import { openWindow, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { focusIsOn, openShells, pointer, press } from './person.mjs'
 import { startServer } from './server.mjs'
 import { pane, tab } from './windows.mjs'
@@ -70,4 +70,23 @@ test('a click that moves a little chooses nothing, and a press that is held does
   await pointer.moveTo(window, tab('one'), [0.5, 0.3])
   drag(3, 0.05)
   await menuIs('Rename')
+})
+
+test('a pointer that rests takes no choice from the keyboard when the menu scrolls', async () => {
+  press('Escape')
+  await focusIsOn(window, 'terminal two')
+  await window.run(() => {
+    const style = document.head.appendChild(document.createElement('style'))
+    style.textContent = '[role=menu] { max-height: 120px !important }'
+  })
+  await pointer.moveTo(window, pane('two'), [0.3, 0.5])
+  pointer.click(3)
+  await menuIs('Copy')
+  await pointer.moveTo(window, '[role=menuitem]')
+  for (const key of ['End', 'Up', 'Down']) {
+    press(key)
+    await pause(300) // the pointer's move comes after the scrolling
+  }
+  const isLast = () => document.activeElement === [...document.querySelectorAll('[role=menuitem]')].at(-1)
+  assert.ok(await window.run(isLast))
 })

@@ -4,6 +4,7 @@ import { Fragment, useRef, type ReactNode, type SyntheticEvent } from 'react'
 
 import { classes } from './classes'
 import { Keys } from './keys'
+import { ignoresRestingPointer } from './resting-pointer'
 import { instead, itemLook, surfaceLook } from './surface'
 
 export interface MenuItem {
@@ -58,7 +59,11 @@ function Entries({ kind, entries }: { kind: Kind; entries: MadeEntries }) {
     if (items)
       return (
         <Menu.Sub key={i}>
-          <Menu.SubTrigger disabled={disabled} className={classes(itemLook, 'data-[state=open]:bg-accent')}>
+          <Menu.SubTrigger
+            {...ignoresRestingPointer}
+            disabled={disabled}
+            className={classes(itemLook, 'data-[state=open]:bg-accent')}
+          >
             {content}
             <ChevronRight size={14} aria-hidden />
           </Menu.SubTrigger>
@@ -74,6 +79,7 @@ function Entries({ kind, entries }: { kind: Kind; entries: MadeEntries }) {
     return (
       <Menu.Item
         key={i}
+        {...ignoresRestingPointer}
         disabled={disabled}
         onSelect={onSelect}
         className={classes(itemLook, hint && 'h-auto! py-1')}

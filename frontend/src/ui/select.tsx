@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 
 import { classes } from './classes'
 import { controlLook, useField } from './field'
+import { ignoresRestingPointer } from './resting-pointer'
 import { itemLook, surfaceLook } from './surface'
 
 export interface Option<T extends string> {
@@ -56,6 +57,7 @@ export function Select<T extends string>({
             {options.map(({ value, label, disabled = false }) => (
               <Primitive.Item
                 key={value}
+                {...ignoresRestingPointer}
                 value={value}
                 disabled={disabled}
                 className={classes(itemLook, 'pr-8')}
