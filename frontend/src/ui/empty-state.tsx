@@ -22,7 +22,7 @@ export function EmptyState({
       <Icon size={28} strokeWidth={1.5} className="mb-2 text-muted-foreground" aria-hidden />
       <h2 className="text-base font-semibold wrap-anywhere">{title}</h2>
       {text && <p className="text-muted-foreground wrap-anywhere select-text">{text}</p>}
-      {action && <div className="mt-3 flex gap-2">{action}</div>}
+      {action && <div className="mt-3 flex flex-wrap justify-center gap-2">{action}</div>}
     </div>
   )
 }

@@ -54,7 +54,7 @@ export function HostFinder({
   }
 
   return (
-    <div className="mx-auto flex min-h-0 w-full max-w-140 flex-col gap-2 px-4 before:h-[8%] before:shrink-0">
+    <div className="@container mx-auto flex min-h-0 w-full max-w-140 flex-col gap-2 px-4 before:h-[8%] before:shrink-0">
       {heading}
       <Finder
         label="Find a host"
@@ -65,7 +65,7 @@ export function HostFinder({
         keyOf={idOf}
         onOpen={(host, hasCtrl) => open(host, hasCtrl ? onOpenFiles : undefined)}
         render={(host, isChosen) => (
-          <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
+          <div className="group/host grid h-full grid-cols-[16px_1fr_auto] items-center gap-3 px-2 @min-[400px]:grid-cols-[16px_1fr_1fr_auto]">
             <HostIcon os={host.os} />
             <span className="flex min-w-0 items-center gap-2">
               <CutText className="font-medium">{host.name}</CutText>
@@ -73,7 +73,9 @@ export function HostFinder({
                 <CutText className="text-sm">{teamOf(host.teamId)?.name ?? host.share?.owner ?? ''}</CutText>
               )}
             </span>
-            <CutText className="font-terminal text-sm">{addressText(host)}</CutText>
+            <CutText className="hidden font-terminal text-sm @min-[400px]:inline">
+              {addressText(host)}
+            </CutText>
             {onOpenFiles && (
               <IconButton
                 label="Open files"
