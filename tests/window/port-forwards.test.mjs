@@ -115,7 +115,7 @@ test("a host's menu starts its forwards, and one that fails says why", async () 
   await popoverSays(/taken\s+Port \d+ is already in use/)
 })
 
-test('one forward stops and starts again; all stop, and the host stays until it is removed', async () => {
+test('one forward stops and starts again; all stop, and the host stays until it is removed, also while one runs', async () => {
   await window.click('button', `Stop port ${ports.lasting}`)
   await isShut(ports.lasting)
   await window.click('button', `Start port ${ports.lasting}`)
@@ -123,6 +123,8 @@ test('one forward stops and starts again; all stop, and the host stays until it 
   await window.click('button', 'Stop all')
   await isShut(ports.lasting)
   await popoverSays(/office\s+stopped/)
+  await window.click('button', `Start port ${ports.lasting}`)
+  await leads(ports.lasting)
   await window.click('button', 'Remove office from the list')
   await until(button, name => name === null)
 })

@@ -302,7 +302,10 @@ export async function stopHost(hostId: string) {
     attempts.delete(connectionId)
     cancelAttempt(connectionId)
   }
-  await callCommand('tunnel_stop_host', { hostEntryId: hostId }).catch(
+  // The next list can come later than this answer.
+  const noteStop = () => set(({ running }) => ({ running: running.filter(host => host.hostId !== hostId) }))
+  await callCommand('tunnel_stop_host', { hostEntryId: hostId }).then(
+    noteStop,
     reportFailure('Could not stop the forwards'),
   )
   noteOutcome(hostId, { failed: [] })
