@@ -2,7 +2,7 @@ import { Check, Circle, CircleAlert, TriangleAlert, Unplug } from 'lucide-react'
 import { useRef, useState, type ReactNode } from 'react'
 
 import { reasonOf } from '@/bridge'
-import { isAboutLogin, needsOtherIdentity, vaultWasLocked } from '@/bridge/failure-texts'
+import { isAboutLogin, needsOtherIdentity } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
@@ -19,6 +19,7 @@ import { usePrompts } from '../prompts/store'
 import { agentOpening } from '../session/agent-tabs'
 import { useConnectionStore } from '../session/connections'
 import { useKeepsFocus } from '../session/focus'
+import { statusOf } from '../session/status-mark'
 import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { hostOfFailure } from './attempts'
@@ -152,7 +153,7 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
     setEditing(false)
   }
   const { errorMessage } = tab.metadata
-  const hasFailed = errorMessage !== null && errorMessage !== vaultWasLocked
+  const hasFailed = statusOf(tab) === 'error'
   // Where a jump host took no login, that one has to be edited.
   const atFault = host && isAboutLogin(errorMessage ?? '') ? hostOfFailure(host, errorMessage ?? '') : host
   const remedy =

@@ -24,8 +24,9 @@ const looks = {
   error: 'scale-90 rotate-45 bg-destructive-mark',
 }
 
-export const statusOf = ({ status, metadata }: Tab): Tab['status'] =>
-  metadata.errorMessage === vaultWasLocked && status === 'error' ? 'disconnected' : status
+/** Tabs that come back when the vault is unlocked have failed only if they name another reason. */
+export const statusOf = ({ status, metadata: { errorMessage } }: Tab): Tab['status'] =>
+  status === 'error' && (errorMessage === null || errorMessage === vaultWasLocked) ? 'disconnected' : status
 
 export const hasConnection = ({ type }: Tab) => type === 'ssh' || type === 'sftp'
 
