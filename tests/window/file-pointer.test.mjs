@@ -5,7 +5,7 @@ import { existsSync, symlinkSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { chooseFile, dropFile } from './desktop.mjs'
-import { until } from './driver.mjs'
+import { pause, until } from './driver.mjs'
 import { chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
 import { focusIsOn, holdNotices, pointer, press } from './person.mjs'
 
@@ -94,8 +94,8 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   press('Home', 'shift+Down')
   await here.hasSelected(['site', 'a.txt'])
   await drag(here.row('a.txt'), there.row('inbox'), 'Upload 2 items to inbox')
-  const titled = await window.run(() => document.querySelectorAll('[role=option][title]').length)
-  assert.equal(titled, 0, 'a tooltip would hide the folders')
+  await pause(1000) // on other rows a tooltip comes by then
+  assert.equal(await window.has('[role=tooltip]'), false, 'it would hide the folders')
   pointer.up()
   await holds(`${served}/inbox`, ['a.txt', 'site'])
   await holds(`${served}/inbox/site`, ['index.html'])

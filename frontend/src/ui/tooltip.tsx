@@ -1,10 +1,10 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 
 import { Keys } from './keys'
 
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (
-  <Primitive.Provider delayDuration={0} disableHoverableContent>
+  <Primitive.Provider delayDuration={0} skipDelayDuration={0} disableHoverableContent>
     {children}
   </Primitive.Provider>
 )
@@ -13,19 +13,31 @@ export function Tooltip({
   text,
   shortcut,
   side = 'bottom',
+  align,
+  delay,
   showsIf = () => true,
   children,
 }: {
   text: ReactNode
   shortcut?: string
   side?: 'top' | 'right' | 'bottom' | 'left'
+  align?: 'start' | 'center' | 'end'
+  /** How long the pointer has to stay before it opens, in ms. */
+  delay?: number
   /** Asked each time that it would open. */
   showsIf?: () => boolean
   children: ReactNode
 }) {
   const [isOpen, setOpen] = useState(false)
+  // It can lie over what somebody types. Escape closes it anyway, and then nothing below it.
+  useEffect(() => {
+    if (!isOpen) return
+    const close = ({ key }: KeyboardEvent) => key !== 'Escape' && setOpen(false)
+    addEventListener('keydown', close, { capture: true })
+    return () => removeEventListener('keydown', close, { capture: true })
+  }, [isOpen])
   return (
-    <Primitive.Root open={isOpen} onOpenChange={open => setOpen(open && showsIf())}>
+    <Primitive.Root delayDuration={delay} open={isOpen} onOpenChange={open => setOpen(open && showsIf())}>
       <Primitive.Trigger
         asChild
         onFocus={event => {
@@ -39,6 +51,7 @@ export function Tooltip({
       <Primitive.Portal>
         <Primitive.Content
           side={side}
+          align={align}
           sideOffset={6}
           collisionPadding={8}
           className="z-60 flex max-w-80 items-center gap-2 rounded-sm border border-border bg-popover px-2 py-1 text-sm text-popover-foreground shadow-popover"

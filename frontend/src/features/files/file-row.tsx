@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { useStore } from 'zustand'
 
 import { classes } from '@/ui/classes'
+import { Tooltip } from '@/ui/tooltip'
 
 import type { Browser } from './browser'
 import { useDrag } from './drag'
@@ -101,7 +102,6 @@ interface RowProps {
 
 export const FileRow = memo(function FileRow(props: RowProps) {
   const { id, entry, place, count, top, isSelected, isFocused, isLeaving, isDropTarget } = props
-  const isDragging = useDrag(({ drag }) => drag !== undefined)
   const { name, path, isDir, isLink, size, modified, permissions } = entry
   const exact = [
     name,
@@ -114,7 +114,7 @@ export const FileRow = memo(function FileRow(props: RowProps) {
     'text-sm whitespace-nowrap tabular-nums',
     !isSelected && 'text-muted-foreground group-hover/row:text-current',
   )
-  return (
+  const row = (
     <div
       id={id}
       role="option"
@@ -125,8 +125,6 @@ export const FileRow = memo(function FileRow(props: RowProps) {
       aria-posinset={place + 1}
       data-place={place}
       data-drop-folder={isDir && !isLeaving ? path : undefined}
-      // The tooltip would lie over the folders that the drag aims at.
-      title={isDragging ? undefined : exact.filter(Boolean).join('\n')}
       style={{ top }}
       className={classes(
         grid,
@@ -147,5 +145,16 @@ export const FileRow = memo(function FileRow(props: RowProps) {
       </span>
       <span className={classes(cells.permissions, detail, 'font-mono')}>{permissions}</span>
     </div>
+  )
+  return (
+    <Tooltip
+      text={<bdi className="wrap-anywhere whitespace-pre-wrap">{exact.filter(Boolean).join('\n')}</bdi>}
+      align="start"
+      delay={700}
+      // It would lie over the folders that a drag aims at.
+      showsIf={() => useDrag.getState().drag === undefined}
+    >
+      {row}
+    </Tooltip>
   )
 })
