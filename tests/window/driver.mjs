@@ -214,15 +214,15 @@ function pageOf(running, handle) {
     },
     pageIsReady: () => until(() => window.run(() => typeof velith === 'object').catch(() => false)),
     /** Makes a vault without a password and goes to its hosts. */
-    openVault: async () => {
-      await window.run(async () => {
+    openVault: async (displayName = 'Test') => {
+      await window.run(async displayName => {
         await velith.call('cache_init_device')
         const { userId } = await velith.call('km_local_vault_create', {
-          input: { password: null, displayName: 'Test' },
+          input: { password: null, displayName },
         })
         await velith.call('cache_set_active_user_verified', { userId })
         location.href = '/hosts'
-      })
+      }, displayName)
       await window.appears('section[aria-label=Hosts]')
       await window.canBeUsed()
     },
