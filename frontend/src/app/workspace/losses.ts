@@ -1,4 +1,6 @@
 // What closing tabs, a window or the vault would end, in the sentences of one question.
+import type { IBuffer } from '@xterm/xterm'
+
 import { callCommand } from '@/bridge'
 import { counted, listed } from '@/ui/words'
 
@@ -49,23 +51,25 @@ export function questionAbout(
   return losses ? { title: question, description: losses } : undefined
 }
 
+const hasText = (buffer: IBuffer, from: number, end: number) =>
+  Array.from({ length: end - from }, (_, i) => buffer.getLine(from + i)).some(line =>
+    line?.translateToString(true),
+  )
+
 /**
  * Whether closing the terminal would cut off a command or an editor. While they wait for a line, shells have the marks
- * around pastes on, and so have most editors; while a command runs they are off. Editors without them show the cursor in
- * the text, while pagers keep it in the last line or hide it.
+ * around pastes on, and so have most editors; while a command runs they are off. Editors without them show the cursor
+ * above other text, while pagers keep it in their last line, which is further up for a short text, or hide it.
  */
 export function isBusy({ term, outputStart }: Pick<LatestCommand, 'term' | 'outputStart'>): boolean {
   const { active, normal } = term.buffer
   const isFull = active.type === 'alternate'
   if (!outputStart || term.modes.bracketedPasteMode) return isFull
-  if (isFull && !coreOf(term).coreService.isCursorHidden && active.cursorY < term.rows - 1) return true
+  if (!isFull) return true
+  if (!coreOf(term).coreService.isCursorHidden && hasText(active, active.cursorY + 1, term.rows)) return true
   // A pager has nothing to lose, but an upgrade can fill the screen with a question.
-  const hasPrinted = () => {
-    const start = Math.max(outputStart.line, 0) // it can have scrolled out
-    const rows = Array.from({ length: normal.baseY + normal.cursorY + 1 - start }, (_, i) => start + i)
-    return rows.some(row => normal.getLine(row)?.translateToString(true))
-  }
-  return !isFull || hasPrinted()
+  const start = Math.max(outputStart.line, 0) // it can have scrolled out
+  return hasText(normal, start, normal.baseY + normal.cursorY + 1)
 }
 
 /** What closing these terminals would end that somebody may be in the middle of. */
