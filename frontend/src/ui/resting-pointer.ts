@@ -5,7 +5,8 @@ const placeOf = ({ screenX, screenY }: Pick<MouseEvent, 'screenX' | 'screenY'>) 
 let lastPlace = ''
 addEventListener('pointermove', event => void (lastPlace = placeOf(event)))
 
-const ignoreAtRest = (event: PointerEvent) => {
+/** For whatever a pointer's move opens or chooses. */
+export const ignoreAtRest = (event: PointerEvent) => {
   if (placeOf(event) === lastPlace) event.preventDefault()
 }
 

@@ -2,9 +2,14 @@ import { Tooltip as Primitive } from 'radix-ui'
 import { useEffect, useState, type ReactNode } from 'react'
 
 import { Keys } from './keys'
+import { ignoreAtRest } from './resting-pointer'
+
+let lastPress = 0
+const notePress = ({ timeStamp }: Event) => void (lastPress = timeStamp)
+for (const type of ['keydown', 'pointerdown']) addEventListener(type, notePress, { capture: true })
 
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (
-  <Primitive.Provider delayDuration={0} skipDelayDuration={0} disableHoverableContent>
+  <Primitive.Provider skipDelayDuration={0} disableHoverableContent>
     {children}
   </Primitive.Provider>
 )
@@ -14,7 +19,7 @@ export function Tooltip({
   shortcut,
   side = 'bottom',
   align,
-  delay,
+  delay = 0,
   showsIf = () => true,
   children,
 }: {
@@ -22,7 +27,7 @@ export function Tooltip({
   shortcut?: string
   side?: 'top' | 'right' | 'bottom' | 'left'
   align?: 'start' | 'center' | 'end'
-  /** How long the pointer has to stay before it opens, in ms. */
+  /** How long the pointer has to stay before it opens, in ms. A key or a click meanwhile keeps it shut. */
   delay?: number
   /** Asked each time that it would open. */
   showsIf?: () => boolean
@@ -37,9 +42,14 @@ export function Tooltip({
     return () => removeEventListener('keydown', close, { capture: true })
   }, [isOpen])
   return (
-    <Primitive.Root delayDuration={delay} open={isOpen} onOpenChange={open => setOpen(open && showsIf())}>
+    <Primitive.Root
+      delayDuration={delay}
+      open={isOpen}
+      onOpenChange={open => setOpen(open && performance.now() - lastPress >= delay && showsIf())}
+    >
       <Primitive.Trigger
         asChild
+        onPointerMove={ignoreAtRest}
         onFocus={event => {
           // Without a `relatedTarget` the focus comes back from a menu, a dialog or another window: nobody has moved it
           // here to read the tooltip.
