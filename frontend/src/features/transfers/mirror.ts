@@ -62,7 +62,10 @@ async function readAndPlan(sessionId: string, reader: Reader) {
   reader.reading = undefined
   const jobs = [...ledger.jobs.values().filter(job => job.sessionId === sessionId)]
   if (!jobs.some(isMoving)) return
-  const pause = Math.max(jobs.length > shortList ? slowPace : quickPace, 9 * (performance.now() - start))
+  // The first reading after a page was loaded takes long, however short the list is.
+  const tenfold = 9 * (performance.now() - start)
+  const pause =
+    jobs.length > shortList ? Math.max(slowPace, tenfold) : Math.min(slowPace, Math.max(quickPace, tenfold))
   reader.timer = setTimeout(() => void readList(sessionId), pause)
 }
 

@@ -78,12 +78,15 @@ test('a large folder costs few lists and few drawings, and nothing once it is do
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('a list that is slow to read takes a tenth of the time', async () => {
-  list({ status: 'running' })
+test.each([
+  [501, 9000],
+  [1, 2000],
+])('a list of %i jobs that takes a second to read rests for %i ms', async (length, pause) => {
+  for (let i = 0; i < length; i++) list({ status: 'running' })
   onList = () => void vi.advanceTimersByTime(1000)
   await watch()
   onList = () => {}
-  await vi.advanceTimersByTimeAsync(8900)
+  await vi.advanceTimersByTimeAsync(pause - 100)
   expect(argsOf('sftp_list_jobs')).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(150)
   expect(argsOf('sftp_list_jobs')).toHaveLength(2)
