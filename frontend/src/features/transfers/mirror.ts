@@ -81,10 +81,10 @@ async function read(sessionId: string) {
 
 /**
  * Whether the job uploads a file that another program has saved. The panel leaves such a job out, since the list of
- * files that are open in other programs shows how the upload goes.
+ * files that are open in other programs shows how the upload goes. Rescued copies are uploaded by hand, as a folder too.
  */
-export const isSaveOfProgram = ({ jobId, localPath }: TransferJob) =>
-  localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
+export const isSaveOfProgram = ({ jobId, localPath, parentBatchId }: TransferJob) =>
+  !parentBatchId && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 
 /** The list leaves out what a job doesn't have any more. */
 const leftOut = { errorMessage: undefined, keptBytes: undefined, checkedBytes: undefined }

@@ -92,6 +92,15 @@ test.each([
   expect(argsOf('sftp_list_jobs')).toHaveLength(2)
 })
 
+test('a folder of rescued copies has its row and its questions, and a save of a program has none', async () => {
+  const localPath = '/run/user/1000/velith-edit/s/1/nginx.conf'
+  list({ localPath, status: 'conflict' })
+  list({ localPath, status: 'conflict', parentBatchId: 'b' })
+  await watch()
+  expect([...ledger.ledger.jobs.keys()]).toEqual(['j1'])
+  expect(actions.nextQuestion()?.jobId).toBe('j1')
+})
+
 test.each([
   ['pause', ['j3', 'j2', 'j1']],
   ['cancel', ['j5', 'j4', 'j3', 'j2', 'j1']],
