@@ -108,6 +108,19 @@ class ScriptedSftpServer {
 
     SftpServerProcess real;
 
+    // A script. Some servers empty a file as soon as it is opened to be written.
+    static std::optional<Bytes> empty_what_is_opened(SftpRequest& request) {
+        constexpr std::uint32_t write = 2, truncate = 16;
+        if (request.type != sftp::PacketType::open)
+            return std::nullopt;
+        auto fields = request.fields();
+        fields.string();
+        const auto at = request.packet.size() - fields.rest().size();
+        if (const auto flags = fields.number<std::uint32_t>(); flags & write)
+            sftp::overwrite_number(request.packet, at, flags | truncate);
+        return std::nullopt;
+    }
+
   private:
     ScriptedSftpServer(Script script, const std::string& launcher, std::pair<Descriptor, Descriptor> ends)
         : real(launcher), script_(std::move(script)), clients_end_(std::move(ends.first)),

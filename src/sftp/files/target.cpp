@@ -109,26 +109,19 @@ Answer<void> Target::open() {
         return open_old_itself();
     if (!opened || wish_.size <= longest_sent_at_once)
         return opened;
-    const auto checked = check_owner();
-    if (checked && !is_to_write_old_)
-        return {};
-    remove();
-    return checked ? open_old_itself() : checked;
+    note_owner();
+    const auto is_old_open = open_for_owner();
+    if (!is_old_open)
+        remove();
+    if (TRY(is_old_open)) // so the new one isn't needed
+        (void)sftp_->remove(std::exchange(whole_, {}), wish_.stop);
+    return {};
 }
 
 Answer<void> Target::open_new() {
     const auto& [old, part, stop] = std::tie(wish_.old, wish_.part, wish_.stop);
     path_ = part ? part->path : old ? wish_.beside : wish_.path;
-    auto making = begin_open_new();
-    // Opening a pipe would hold the server's process for ever.
-    auto trying = replaces() && old->kind == FileStatus::Kind::regular
-                      ? sftp_->begin_open(wish_.path, OpenMode::write)
-                      : Pending<RemoteFile>();
-    auto made = making(stop);
-    if (trying) {
-        const auto tried = trying(stop);
-        old_refusal_ = tried ? std::nullopt : std::optional(tried.error());
-    }
+    auto made = begin_open_new()(stop);
     if (!made && lies_beside() && !made.error().is_refusal()) // a server that is only slow still makes it
         (void)sftp_->remove(path_, stop);
     file_.emplace(TRY(std::move(made)));
@@ -175,9 +168,15 @@ Answer<void> Target::open_old_itself() {
 Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
     const auto& [path, size, stop] = std::tie(wish_.path, wish_.size, wish_.stop);
     const auto old_size = now.size.value_or(0);
-    auto old = TRY(sftp_->open(path, OpenMode::write, {}, stop));
-    if (is_refused_)
-        TRY(write_again(old, now));
+    const auto old_text = is_refused_ ? TRY(read_old(old_size)) : Bytes();
+    auto old = TRY(sftp_->open(path, OpenMode::write, {}, stop)); // some servers empty the file at this
+    if (is_refused_) {
+        // Some file systems never write a text where the old one was, and a full disk has no room for it
+        // there either. To find that out, the old text is written over itself, which harms nothing.
+        TRY(old.write_all(old_text, stop));
+        TRY(old.set_stat({.times = now.times}, stop));
+        old.start_at(0);
+    }
     // An empty file has nothing to lose, and what the system makes up in /proc takes no zeros.
     if (old_size == 0 || old_size == size)
         return old;
@@ -198,18 +197,12 @@ Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
     return sftp_->open(path, OpenMode::create_or_truncate, {}, stop);
 }
 
-// Some file systems never write a text where the old one was, and a full disk has no room for it there
-// either. To find that out, the old text is written over itself, which harms nothing.
-Answer<void> Target::write_again(RemoteFile& old, const Attributes& now) const {
-    if (now.size.value_or(0) > longest_sent_at_once)
+Answer<Bytes> Target::read_old(std::uint64_t size) const {
+    if (size > longest_sent_at_once)
         return Fail(SftpError{SftpError::Kind::status, "It is too large for that", StatusCode::failure});
     Bytes text(longest_sent_at_once);
-    const auto length =
-        TRY(TRY(sftp_->open(wish_.path, OpenMode::read, {}, wish_.stop)).read(text, wish_.stop));
-    TRY(old.write_all(ByteView(text).first(length), wish_.stop));
-    TRY(old.set_stat({.times = now.times}, wish_.stop));
-    old.start_at(0);
-    return {};
+    text.resize(TRY(TRY(sftp_->open(wish_.path, OpenMode::read, {}, wish_.stop)).read(text, wish_.stop)));
+    return text;
 }
 
 Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
@@ -224,24 +217,38 @@ Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
     return file.flush(wish_.stop);
 }
 
-// Nobody's file is taken from them: who may not write it can't put another in its place either, even if the
-// folder would allow that.
-Answer<void> Target::check_owner() {
+// Learns whose the new file is.
+void Target::note_owner() {
     if (!looking_)
-        return {};
+        return;
     const auto& owner = *wish_.old->owner;
     const auto given = giving_owner_(wish_.stop);
     auto now = std::exchange(looking_, nullptr)(wish_.stop);
     if (given && now && now->owner != owner) // a server may work on several requests at once
         now = file_->stat(wish_.stop);
-    if (!now || !now->owner)
-        return {};
-    has_owner_ = now->owner == owner;
-    is_to_write_old_ = !has_owner_ && !old_refusal_;
-    if (!has_owner_ && old_refusal_ && old_refusal_->is(StatusCode::permission_denied) &&
-        now->owner->uid != owner.uid)
-        return Fail(*old_refusal_);
-    return {};
+    has_owner_ = now && now->owner == owner;
+    if (now && !has_owner_)
+        other_owner_ = now->owner;
+}
+
+// Where the new file can't get the old one's owner, the old one itself is opened, if the user may write it.
+// That isn't tried before the text can follow at once, since some servers empty a file as soon as it is
+// opened to be written. False if the new file may have the place all the same.
+Answer<bool> Target::open_for_owner() {
+    if (!other_owner_)
+        return false;
+    const auto opened = open_old_itself();
+    if (opened)
+        return true;
+    // Nobody's file is taken from them: who may not write it can't put another in its place either, even if
+    // the folder would allow that.
+    const auto& error = opened.error();
+    const bool is_theirs =
+        error.is(StatusCode::permission_denied) && other_owner_->uid != wish_.old->owner->uid;
+    if (is_theirs || is_refused_ || error.kind != SftpError::Kind::status)
+        return Fail(error);
+    other_owner_.reset();
+    return false;
 }
 
 Answer<void> Target::write(ByteView bytes) {
@@ -262,23 +269,27 @@ Answer<void> Target::end() {
     const auto& stop = wish_.stop;
     text_ = {.size = seen_, .digest = digest_.finish()};
     TRY(noted(file_->flush(stop)));
-    TRY(check_owner());
+    note_owner();
     const auto size = file_->confirmed();
     if (is_old_itself_ && size != wish_.size) // the source has changed its size meanwhile
         TRY(file_->set_stat({.size = size}, stop));
-    // With set-id bits, a program runs as the file's owner. If that is somebody else now, the new file
-    // doesn't get them: the old one's owner could have set them for that, and could write a program into the
-    // file.
-    const auto permissions = wish_.old ? wish_.old->permissions : wish_.permissions;
-    if (lies_beside() && !is_to_write_old_ && permissions)
-        giving_permissions_ =
-            file_->begin_set_stat({.permissions = *permissions & (has_owner_ ? ~0u : ~ModeChange::special)});
+    if (lies_beside() && !other_owner_)
+        giving_permissions_ = begin_permissions(*file_);
     if (wish_.times)
         dating_ = file_->begin_set_stat({.times = wish_.times});
     else
         dated_ = file_->begin_stat();
     closing_ = file_->begin_close();
     return {};
+}
+
+// With set-id bits, a program runs as the file's owner. If that is somebody else now, the new file doesn't
+// get them: the old one's owner could have set them for that, and could write a program into the file.
+Pending<void> Target::begin_permissions(RemoteFile& file) const {
+    const auto permissions = wish_.old ? wish_.old->permissions : wish_.permissions;
+    if (!permissions)
+        return {};
+    return file.begin_set_stat({.permissions = *permissions & (has_owner_ ? ~0u : ~ModeChange::special)});
 }
 
 Answer<void> Target::closed() {
@@ -337,15 +348,20 @@ Result<bool, AppError> Target::finish() {
             warn_of(sftp_->remove(whole_, wish_.stop), "remove the copy");
         return true;
     }
-    if (!is_to_write_old_) {
-        TRY(step(check_old(), operation, "Failed to replace the old file"));
-        const auto placed = put_in_place(*sftp_, path_, wish_.path);
-        if (placed)
-            return true;
-        const auto* io = placed.error().as<IoError>();
-        if (!io || io->code != EBUSY)
-            return Fail(placed.error());
-    }
+    const bool has_permissions = !other_owner_;
+    if (TRY(step(open_for_owner(), operation, "Failed to write content")))
+        return false;
+    if (!has_permissions)
+        if (auto file = sftp_->open(path_, OpenMode::read, {}, wish_.stop))
+            if (auto giving = begin_permissions(*file))
+                warn_of(giving(wish_.stop), "restore the original mode");
+    TRY(step(check_old(), operation, "Failed to replace the old file"));
+    const auto placed = put_in_place(*sftp_, path_, wish_.path);
+    if (placed)
+        return true;
+    const auto* io = placed.error().as<IoError>();
+    if (!io || io->code != EBUSY)
+        return Fail(placed.error());
     TRY(step(open_old_itself(), operation, "Failed to write content"));
     return false;
 }

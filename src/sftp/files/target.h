@@ -97,10 +97,12 @@ class Target {
     Pending<RemoteFile> begin_open_new();
     Answer<void> open_old_itself();
     Answer<RemoteFile> open_with_room(const Attributes& now);
-    Answer<void> write_again(RemoteFile& old, const Attributes& now) const;
+    Answer<Bytes> read_old(std::uint64_t size) const;
     Answer<void> noted(Answer<void> written);
     Answer<void> write_zeros(RemoteFile& file, std::uint64_t from) const;
-    Answer<void> check_owner();
+    void note_owner();
+    Answer<bool> open_for_owner();
+    Pending<void> begin_permissions(RemoteFile& file) const;
     Answer<void> check_old() const;
     std::optional<std::string> digest_of_old(std::uint64_t size) const;
 
@@ -114,10 +116,9 @@ class Target {
     std::string whole_;       // the new file, while the old one itself is written
     bool is_refused_ = false; // what was to be written
     bool is_old_itself_ = false;
-    // Why the old file can't be written itself.
-    std::optional<SftpError> old_refusal_ = SftpError{SftpError::Kind::status, "", StatusCode::failure};
-    bool has_owner_ = false;       // the new file, and it is certainly the old one's
-    bool is_to_write_old_ = false; // since the new file can't have the old one's owner
+    bool has_owner_ = false; // the new file, and it is certainly the old one's
+    std::optional<Attributes::Owner>
+        other_owner_; // that it has instead, until it may have the old one's place
     Pending<void> giving_owner_;
     Pending<Attributes> looking_;
     Pending<void> giving_permissions_;

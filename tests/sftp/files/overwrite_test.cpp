@@ -202,23 +202,29 @@ TEST_F(Saving, OnAFullDiskTheNewTextGetsTheOldOnesPlace) {
 
 TEST_F(Saving, SomebodyElsesFileStaysTheirsAndIsWrittenOnlyByWhoeverMay) {
     put("file", "old");
-    use(SftpServer(SftpServerProcess::as_nobody).client);
-    for (const auto folder_mode : {0777, 01777, 0755}) {
-        for (const mode_t mode : {0666, 0644}) {
-            put("file", "old");
-            ASSERT_EQ(::chown(path("file").c_str(), 0, 34), 0);
-            ::chmod(path("file").c_str(), mode);
-            fs::permissions(folder.path(), fs::perms(folder_mode));
-            const auto answer = save("file");
-            const bool may_write = mode == 0666;
-            EXPECT_EQ(answer == "null", may_write) << answer;
-            EXPECT_EQ(content_of("file"), may_write ? "new" : "old");
-            EXPECT_EQ(status_of("file").st_mode, S_IFREG | mode);
-            EXPECT_EQ(status_of("file").st_gid, 34u);
-            fs::remove(path("file"));
-            for (const auto& name :
-                 tree()) // what this server can't take back in a folder with the sticky bit
-                fs::remove(path(name));
+    const auto known = json::to_text(Stamp::of(as_bytes("old")));
+    ScriptedSftpServer emptying(ScriptedSftpServer::empty_what_is_opened, SftpServerProcess::as_nobody);
+    const auto emptying_client = emptying.client();
+    for (const auto& client : {SftpServer(SftpServerProcess::as_nobody).client, emptying_client}) {
+        use(client);
+        for (const auto folder_mode : {0777, 01777, 0755}) {
+            for (const mode_t mode : {0666, 0644}) {
+                put("file", "old");
+                ASSERT_EQ(::chown(path("file").c_str(), 0, 34), 0);
+                ::chmod(path("file").c_str(), mode);
+                fs::permissions(folder.path(), fs::perms(folder_mode));
+                const auto answer =
+                    call("sftp_write_file", path("file"), R"("content":"new","replaces":)" + known);
+                const bool may_write = mode == 0666;
+                EXPECT_EQ(answer.starts_with("{"), may_write) << answer;
+                EXPECT_EQ(content_of("file"), may_write ? "new" : "old");
+                EXPECT_EQ(status_of("file").st_mode, S_IFREG | mode);
+                EXPECT_EQ(status_of("file").st_gid, 34u);
+                fs::remove(path("file"));
+                for (const auto& name :
+                     tree()) // what this server can't take back in a folder with the sticky bit
+                    fs::remove(path(name));
+            }
         }
     }
 }
@@ -228,7 +234,7 @@ TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
     for (const auto& [type, places, text] :
          {std::tuple{PacketType::lstat, std::set{1}, "Failed to create temp file"},
           {PacketType::write, {1, 2}, "Failed to write content"}, // also in the old file's place
-          {PacketType::close, {2}, "Failed to close temp file"},
+          {PacketType::close, {1}, "Failed to close temp file"},
           {PacketType::rename, {2}, "Failed to rename temp file to target"}}) {
         ScriptedSftpServer server(refusing(type, places));
         use(server.client());

@@ -9,7 +9,7 @@ using support::SftpRequest;
 namespace {
 
 enum class Writer { save, upload, agent };
-enum class Way { beside, itself, itself_in_the_end };
+enum class Way { beside, beside_what_opening_empties, itself, itself_in_the_end };
 enum class Mishap { full_disk, cut_line, cancel };
 
 const std::string shorter(1'500, 's');
@@ -70,6 +70,8 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
                     server.real.kill();
                     return ScriptedSftpServer::silence;
                 }
+                if (way == Way::beside_what_opening_empties)
+                    return ScriptedSftpServer::empty_what_is_opened(request);
                 return is_refused(way, request) ? std::optional(request.status(StatusCode::permission_denied))
                                                 : std::nullopt;
             },
@@ -80,7 +82,7 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
 
         const auto text = content_of(there_ / "a");
         const bool may_be_half =
-            mishap == Mishap::cut_line && (way != Way::beside || writer == Writer::agent);
+            mishap == Mishap::cut_line && (way >= Way::itself || writer == Writer::agent);
         if (failure.empty())
             EXPECT_EQ(text, new_text);
         else if (may_be_half && failure.contains("Failed to write the whole file"))
@@ -117,9 +119,16 @@ constexpr auto ways = [] { return Values(Way::beside, Way::itself, Way::itself_i
 INSTANTIATE_TEST_SUITE_P(Transfers, Replacing,
                          testing::Combine(Values(Writer::save, Writer::upload, Writer::agent), ways(),
                                           Values(Mishap::full_disk, Mishap::cut_line)));
+INSTANTIATE_TEST_SUITE_P(Emptied, Replacing,
+                         testing::Combine(Values(Writer::save, Writer::upload),
+                                          Values(Way::beside_what_opening_empties),
+                                          Values(Mishap::full_disk, Mishap::cut_line)));
 // Nobody can cancel a save.
 INSTANTIATE_TEST_SUITE_P(Cancelled, Replacing,
-                         testing::Combine(Values(Writer::upload), ways(), Values(Mishap::cancel)));
+                         testing::Combine(Values(Writer::upload),
+                                          Values(Way::beside, Way::beside_what_opening_empties, Way::itself,
+                                                 Way::itself_in_the_end),
+                                          Values(Mishap::cancel)));
 
 } // namespace
 
