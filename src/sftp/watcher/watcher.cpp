@@ -186,7 +186,10 @@ std::optional<SaveUpload> FileWatcherManager::upload_begins(const TransferJob& j
     const auto watcher = of_save(job.localPath, job.remotePath);
     if (!watcher)
         return std::nullopt;
-    const auto replaces = job.conflictPolicy ? std::nullopt : *watcher->stamp.lock();
+    // "Overwrite" holds until a save has arrived, since the program may save again meanwhile.
+    if (job.conflictPolicy)
+        watcher->stamp.lock()->reset();
+    const auto replaces = *watcher->stamp.lock();
     const auto ended = [shared = shared_, watcher, changes = shared_->saves.upload_begins(watcher->saves)](
                            const std::optional<Stamp>& uploaded) {
         *watcher->stamp.lock() = uploaded; // half a save may be replaced unasked

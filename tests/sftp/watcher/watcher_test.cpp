@@ -450,6 +450,13 @@ TEST_F(OwnEditor, ReplacesNothingThatItsProgramNeverHadUnlessThePersonSaysSo) {
     EXPECT_EQ(upload(), JobStatus::Failed);
     EXPECT_EQ(upload("s", true), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "more");
+
+    put("notes", "of a colleague");
+    EXPECT_EQ(upload(), JobStatus::Failed);
+    add_session("lost");
+    servers_.back().process.kill();
+    EXPECT_EQ(upload("lost", true), JobStatus::Failed);
+    EXPECT_EQ(upload(), JobStatus::Completed) << "it was said once already";
 }
 
 TEST_F(OwnEditor, OpensTheFileThatALinkLeadsTo) {
