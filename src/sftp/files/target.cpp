@@ -170,6 +170,7 @@ Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
     const auto old_size = now.size.value_or(0);
     const auto old_text = is_refused_ ? TRY(read_old(old_size)) : Bytes();
     auto old = TRY(sftp_->open(path, OpenMode::write, {}, stop)); // some servers empty the file at this
+    wish_.on_old_open();
     if (is_refused_) {
         // Some file systems never write a text where the old one was, and a full disk has no room for it
         // there either. To find that out, the old text is written over itself, which harms nothing.

@@ -39,6 +39,7 @@ class Target {
         std::optional<Attributes::Times> times = {};
         std::optional<Part> part = {};
         std::string beside = remote_temp_path(path); // the name of the new file until it is whole
+        std::function<void()> on_old_open = [] {};   // the old file itself is going to be written
         std::function<void()> on_progress = [] {};   // while room is made, which can take minutes
         std::stop_token stop = {};
     };

@@ -119,8 +119,14 @@ void JobRun::set_owns_destination(bool owns) {
         stored->owns_destination = owns;
 }
 
-void JobRun::begin_old_file() {
+void JobRun::forbid_stopping() {
     cancel = {};
+    const auto state = queue->lock();
+    if (!stalled.stop_requested())
+        state->cancel_tokens.at(job.jobId) = std::stop_source(std::nostopstate);
+}
+
+void JobRun::begin_old_file() {
     set_owns_destination(true);
     const auto state = queue->lock();
     if (auto* stored = state->find(job.jobId))

@@ -48,8 +48,10 @@ struct JobRun {
     // Tells how many bytes an earlier run has transferred, behind which this one goes on.
     void report_kept(std::uint64_t size);
     void set_owns_destination(bool owns);
-    // The old file itself is going to be written. Nobody stops half-way through it, and if that fails, a
-    // retry makes it whole, however new it is by then.
+    // The old file itself is open to be written, and nobody stops half-way through it.
+    void forbid_stopping();
+    // The new text is going to be written into it. If that fails, a retry makes it whole, however new it is
+    // by then.
     void begin_old_file();
     // Makes the path the job's destination. False when another job has it.
     bool claim_destination(const std::string& path);

@@ -129,10 +129,14 @@ Result<void, AppError> TransferQueue::change_job(const std::string& job_id, std:
     if (!job)
         return Fail(AppError::NotFound("Job not found: " + job_id));
     const auto status = job->record.status;
-    if (std::ranges::find(allowed, status) != allowed.end())
-        change(*state, *job);
-    else
+    const auto token = state->cancel_tokens.find(job_id);
+    if (std::ranges::find(allowed, status) == allowed.end())
         log::warn("[SFTP Queue] Cannot {} job {} with status {}", action, job_id, case_name(status));
+    else if (token != state->cancel_tokens.end() && !token->second.stop_possible())
+        return Fail(AppError::InvalidInput(
+            "The old file itself is being written. If that stopped half-way, the file would be damaged."));
+    else
+        change(*state, *job);
     state_->notify();
     return {};
 }
@@ -205,8 +209,9 @@ std::function<void()> TransferQueue::cancelled_uploads_of(const std::string& ses
     state_->lock()->look_ahead.drop_session(session_id);
     const auto have_ended = [session_id](const QueueState& state) {
         return std::ranges::none_of(state.transfer_slots, [&](const TransferJob& job) {
+            const auto& token = state.cancel_tokens.at(job.jobId);
             return job.sessionId == session_id && job.direction == SftpTransferDirection::Upload &&
-                   state.cancel_tokens.at(job.jobId).stop_requested();
+                   (token.stop_requested() || !token.stop_possible());
         });
     };
     return [queue = state_, limit = wait_at_hang_up_, have_ended] {

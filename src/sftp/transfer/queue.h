@@ -33,6 +33,7 @@ class TransferQueue {
     // Also removes the batches that this leaves empty.
     void clear_finished_jobs(const std::string& session_id);
 
+    // Refused, as cancel_job() is, while the job writes an old file itself.
     Result<void, AppError> pause_job(const std::string& job_id);
     // A paused job starts again from the first byte, unless only the check of its upload was left. A job that
     // stopped at a conflict overwrites the file that is there.
@@ -49,8 +50,8 @@ class TransferQueue {
     void shut_down();
 
     // Call it before hanging a session up: a cancelled upload still needs the session to remove its partial
-    // file. The returned function waits for that, a few seconds at most, and works even when the queue is
-    // gone.
+    // file, and one that can't be cancelled to finish its file. The returned function waits for that, a few
+    // seconds at most, and works even when the queue is gone.
     std::function<void()> cancelled_uploads_of(const std::string& session_id) const;
 
   private:

@@ -75,7 +75,8 @@ struct QueueState {
     Scheduler scheduler;
     LookAhead look_ahead;
     // A job keeps its slot and its token until its run has ended, whatever its status has become: after a
-    // pause, the run still removes its partial file.
+    // pause, the run still removes its partial file. While it writes an old file itself, the token can't be
+    // fired.
     std::vector<TransferJob> transfer_slots;
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.

@@ -56,6 +56,7 @@ Result<Target, AppError> open_target(JobRun& run, const Descriptor& source, cons
                       .permissions = run.source.of_copy(),
                       .times = date_of_upload(run),
                       .part = find_part(run, found.has_value()),
+                      .on_old_open = [&run] { run.forbid_stopping(); },
                       .on_progress = [&run] { run.activity.touch(); },
                       .stop = run.stalled};
     if (found)

@@ -439,7 +439,7 @@ TEST_F(Transfers, ADownloadReplacesAProgramThatRuns) {
     ::waitpid(running, nullptr, 0);
 }
 
-TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled) {
+TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenNobodyStopsTheJob) {
     put(there_ / "a", "hidden by the mount");
     const support::SftpServer server(support::SftpServerProcess::with_mounted(there_ / "a"));
     open_session("m", server.client);
@@ -455,14 +455,19 @@ TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenAlsoIfTheJobIsCancelled)
         EXPECT_EQ(entries_in(there_.path()), 1);
     };
     std::uint64_t before = 0;
-    bool was_cancelled = false;
-    const auto cancelling = app_.listen("sftp-job-progress-1", [&](const std::string& payload) {
+    Texts refusals;
+    const auto stopping = app_.listen("sftp-job-progress-1", [&](const std::string& payload) {
         const auto now = json::read<JobProgressPayload>(payload).value().transferredBytes;
         if (now < std::exchange(before, now))
-            was_cancelled = queue_.cancel_job("1").has_value();
+            for (const std::string action : {"pause", "cancel"})
+                refusals.push_back(call(fmt::format("sftp_{}_job", action), {{"jobId", "1"}}));
     });
     EXPECT_EQ(send("1", 900'000), "completed");
-    EXPECT_TRUE(was_cancelled);
+    const std::string reason =
+        "The old file itself is being written. If that stopped half-way, the file would be damaged.";
+    EXPECT_EQ(refusals, (Texts{"Failed to pause job: Invalid input: " + reason,
+                               "Failed to cancel job: Invalid input: " + reason}));
+    EXPECT_EQ(heard_statuses("1"), (Texts{"running", "completed"}));
     expect_arrived("1");
 
     const auto too_large = "failed: IO error: Failed to write content: The server's disk may be full";
