@@ -12,8 +12,6 @@ namespace velith::sftp {
 namespace {
 
 constexpr std::string_view operation = "write_file";
-// A longer text isn't sent before it is known which file gets it.
-constexpr std::uint64_t longest_sent_at_once = 131'072;
 
 void warn_of(const Answer<void>& answer, std::string_view what) {
     if (!answer)
@@ -159,6 +157,7 @@ Answer<void> Target::open_old_itself() {
     seen_ = 0;
     digest_ = Sha256();
     wish_.part.reset();
+    closing_ = nullptr;
     file_.emplace(std::move(old));
     return {};
 }
@@ -274,6 +273,12 @@ Answer<void> Target::end() {
     const auto size = file_->confirmed();
     if (is_old_itself_ && size != wish_.size) // the source has changed its size meanwhile
         TRY(file_->set_stat({.size = size}, stop));
+    if (!is_large())
+        begin_close();
+    return {};
+}
+
+void Target::begin_close() {
     if (lies_beside() && !other_owner_)
         giving_permissions_ = begin_permissions(*file_);
     if (wish_.times)
@@ -281,7 +286,6 @@ Answer<void> Target::end() {
     else
         dated_ = file_->begin_stat();
     closing_ = file_->begin_close();
-    return {};
 }
 
 // With set-id bits, a program runs as the file's owner. If that is somebody else now, the new file doesn't
@@ -294,13 +298,17 @@ Pending<void> Target::begin_permissions(RemoteFile& file) const {
 }
 
 Answer<void> Target::closed() {
+    if (!closing_)
+        begin_close();
+    auto closed = noted(closing_(wish_.stop));
+    if (!closed && closed.error().kind == SftpError::Kind::timeout)
+        return closed;
     if (auto giving = std::exchange(giving_permissions_, nullptr))
         warn_of(giving(wish_.stop), "restore the original mode");
     if (auto dating = std::exchange(dating_, nullptr))
         warn_of(dating(wish_.stop), "set the date");
     if (auto dated = std::exchange(dated_, nullptr))
         text_.modified = status_from(dated(wish_.stop).value_or(Attributes())).modified;
-    auto closed = noted(closing_(wish_.stop));
     // Whoever tells only now that there is no room would tell it too late for the old text.
     is_refused_ = false;
     return closed;

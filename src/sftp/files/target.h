@@ -53,6 +53,9 @@ class Target {
 
     bool lies_beside() const { return path_ != wish_.path; }
 
+    // Whether the file is closed only when closed() is called.
+    bool is_large() const { return text_.size > longest_sent_at_once; }
+
     // How much of the text the file has already.
     std::uint64_t kept() const { return wish_.part ? wish_.part->size : 0; }
 
@@ -64,9 +67,10 @@ class Target {
 
     // Takes the whole text piece by piece, and doesn't send again what the file has already.
     Answer<void> write(ByteView bytes);
-    // All was written. Waits for the answers to that, and asks the server to close the file.
+    // All was written. Waits for the answers to that, and asks the server to close a small file.
     Answer<void> end();
-    // Waits until the file is closed. Some servers learn only then that a drive is full.
+    // Waits until the file is closed. Some servers learn only then that a drive is full, and only then bring
+    // a large file there. After a time-out it can be called again.
     Answer<void> closed();
 
     // The text that was written.
@@ -87,6 +91,9 @@ class Target {
     AppError told(const AppError& failure) const;
 
   private:
+    // A longer text isn't sent before it is known which file gets it.
+    static constexpr std::uint64_t longest_sent_at_once = 131'072;
+
     Target(SftpClient& sftp, Wish wish)
         : sftp_(&sftp), path_(wish.path), wish_(std::move(wish)),
           text_{.size = wish_.size, .digest = wish_.digest} {}
@@ -95,6 +102,7 @@ class Target {
 
     Answer<void> open();
     Answer<void> open_new();
+    void begin_close();
     Pending<RemoteFile> begin_open_new();
     Answer<void> open_old_itself();
     Answer<RemoteFile> open_with_room(const Attributes& now);

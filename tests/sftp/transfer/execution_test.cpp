@@ -940,6 +940,45 @@ TEST_F(Transfers, AGapInTheNetworkHoldsAJobUpUntilSomebodyCancelsIt) {
     }
 }
 
+// As where files lie on a slow network drive: the server brings a file there as it closes it, and answers
+// nothing else meanwhile.
+TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
+    std::mutex mutex;
+    std::vector<SftpRequest> held;
+    bool is_closing = false;
+    const auto is_of_first_handle = [](const SftpRequest& request) { return request.subject().back() == 0; };
+    ScriptedSftpServer slow([&](SftpRequest& request) -> std::optional<Bytes> {
+        const std::lock_guard lock(mutex);
+        is_closing |= request.type == PacketType::close && is_of_first_handle(request);
+        if (!is_closing)
+            return std::nullopt;
+        held.push_back(request);
+        return ScriptedSftpServer::silence;
+    });
+    auto& requests_clock = kept_clock();
+    open_session("slow", slow.client(requests_clock));
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old");
+    start(job("1", Upload, "a", ConflictPolicy::Overwrite, "slow"));
+    until([&] {
+        const std::lock_guard lock(mutex);
+        return is_closing;
+    });
+    for (int i = 0; i < 10; ++i) {
+        requests_clock.move_by(10s);
+        clock_.move_by(900ms); // just below the limit for a stall
+        std::this_thread::sleep_for(250ms);
+    }
+    EXPECT_EQ(stored("1").status, Running);
+    std::unique_lock lock(mutex);
+    is_closing = false;
+    for (const auto& request : std::exchange(held, {}))
+        slow.pass_on(request);
+    lock.unlock();
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(there_ / "a") == noise(900'000));
+}
+
 TEST_F(Transfers, AServerThatFallsSilentFailsTheJob) {
     auto& requests_clock = kept_clock();
     ScriptedSftpServer silent([](SftpRequest& request) {
