@@ -118,18 +118,27 @@ bool has_left_half(QueueState& state, const std::string& job_id) {
     return job && job->owns_destination;
 }
 
+// Whether another session's job would start if this one ended.
+bool is_in_the_way(const QueueState& state, const TransferJob& job) {
+    const auto* next = state.scheduler.next(state.transfer_slots);
+    return next && next->sessionId != job.sessionId;
+}
+
 Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id,
                    std::chrono::seconds limit) {
     const auto ending = std::make_shared<Ending>();
-    const bool has_ended = with_stall_watchdog(limit, run->activity, [run, ending](std::stop_token stalled) {
+    const auto work = [run, ending, limit](std::stop_token stalled) {
         run->stalled = std::move(stalled);
-        // A gap in the network is no stall. A cancelled job doesn't wait for its end.
-        const Patience patience([run = run.get()] {
-            run->activity.touch();
-            return !run->cancel.stop_requested();
+        // A gap in the network is no stall. A cancelled job doesn't wait for its end, nor does one whose slot
+        // another session's job waits for: its server may be gone.
+        const Patience patience([run = run.get(), limit] {
+            const bool is_long = run->activity.excuse() >= limit;
+            return !run->cancel.stop_requested() &&
+                   !(is_long && is_in_the_way(*run->queue->lock(), run->job));
         });
         *ending = check_and_execute(*run);
-    });
+    };
+    const bool has_ended = with_stall_watchdog(limit, run->activity, work);
     if (has_ended)
         return *ending;
     return ending_of(job_id, IoError{ETIMEDOUT, fmt::format("Transfer stalled: no progress for {} seconds",

@@ -940,6 +940,36 @@ TEST_F(Transfers, AGapInTheNetworkHoldsAJobUpUntilSomebodyCancelsIt) {
     }
 }
 
+TEST_F(Transfers, AServerThatIsGoneHoldsUpOthersNoLongerThanAStall) {
+    auto& requests_clock = kept_clock();
+    std::atomic<bool> is_gone = false;
+    ScriptedSftpServer server(
+        [&](SftpRequest&) { return is_gone ? std::optional(ScriptedSftpServer::silence) : std::nullopt; });
+    const auto client = server.client(requests_clock);
+    client->set_last_heard([heard = requests_clock.monotonic()] { return std::optional(heard); });
+    open_session("gone", client);
+    for (const std::string name : {"1", "2"}) {
+        put(here_ / name, noise(40'000'000));
+        start_and_hold_midway(job(name, Upload, name, {}, "gone"));
+    }
+    put(here_ / "other", "text");
+    start(job("other", Upload, "other"));
+    is_gone = true;
+    go_on_->set();
+    until([&] {
+        requests_clock.move_by(10s);
+        clock_.move_by(400ms); // below the limit for a stall
+        std::this_thread::sleep_for(250ms);
+        return stored("other").status == Completed;
+    });
+
+    const std::string ended = stored("1").status == Running ? "2" : "1";
+    EXPECT_EQ(outcome(ended), "failed: IO error: The host stopped responding");
+    EXPECT_EQ(run(job("again", Upload, ended)), "completed");
+    EXPECT_GT(stored("again").keptBytes, 0);
+    EXPECT_TRUE(content_of(there_ / ended) == noise(40'000'000));
+}
+
 // As where files lie on a slow network drive: the server brings a file there as it closes it, and answers
 // nothing else meanwhile.
 TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
