@@ -191,6 +191,14 @@ const std::string& SftpClient::server() const {
     return exchange_->server;
 }
 
+bool SftpClient::keeps_names() const {
+    return exchange_->keeps_names;
+}
+
+void SftpClient::note_keeps_names() {
+    exchange_->keeps_names = true;
+}
+
 void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
     exchange_->set_timeout(timeout);
 }

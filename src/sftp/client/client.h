@@ -87,6 +87,10 @@ class SftpClient {
 
     bool can_replace() const { return can_replace_; }
 
+    // Whether the account may neither rename nor remove files there, as somebody has found out.
+    bool keeps_names() const;
+    void note_keeps_names();
+
     Answer<void> remove(const std::string& path, const std::stop_token& stop = {});
     Answer<void> remove_dir(const std::string& path, const std::stop_token& stop = {});
     Answer<void> make_dir(const std::string& path, const Attributes& attributes = {},

@@ -6,6 +6,7 @@
 #include "utils/guarded.h"
 #include "utils/tasks.h"
 
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <functional>
@@ -69,6 +70,8 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     // other threads use the exchange.
     std::function<std::optional<Time>()> last_heard;
     std::string server; // the server's address, set before other threads use the exchange too
+    // The server has refused both to rename and to remove a file.
+    std::atomic<bool> keeps_names = false;
     // The shortest time that any answer took, as an estimate of the idle round-trip time.
     Duration quickest();
     void close();

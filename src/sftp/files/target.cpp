@@ -91,7 +91,7 @@ Answer<void> Target::open() {
     const auto may_hold = [&](const Stamp& text) { return old && text.may_be_of(old->stamp()); };
     if (wish_.expected && !may_hold(*wish_.expected) && !may_hold(text_))
         TRY(check_old()); // so that nothing large is sent in vain
-    if (old && wish_.is_for_old_itself)
+    if (old && (wish_.is_for_old_itself || sftp_->keeps_names()))
         return open_old_itself();
     // An emptied file is often a log that a program holds open: if a new file took its place, the disk would
     // stay full, and what the program logs from then on would be lost.
@@ -353,8 +353,12 @@ std::optional<std::string> Target::digest_of_old(std::uint64_t size) const {
 
 Result<bool, AppError> Target::finish() {
     if (!lies_beside()) {
-        if (!whole_.empty())
-            warn_of(sftp_->remove(whole_, wish_.stop), "remove the copy");
+        if (whole_.empty())
+            return true;
+        const auto removed = sftp_->remove(whole_, wish_.stop);
+        warn_of(removed, "remove the copy");
+        if (!removed && removed.error().is_refusal() && !other_owner_) // it couldn't take the old name either
+            sftp_->note_keeps_names();
         return true;
     }
     const bool has_permissions = !other_owner_;

@@ -16,8 +16,9 @@ namespace velith::sftp {
 // together: a small file takes no longer than if it were written over the old one.
 //
 // No other file may take its place where the folder takes none, the disk has no room for one, or that can't
-// get the old one's owner or name. An emptied file stays too: it is often a log that a program holds open.
-// Agents always write the file itself. Whoever may not write another account's file can't replace it either.
+// get the old one's owner or name. Where it couldn't even be removed then, none is made again. An emptied
+// file stays too: it is often a log that a program holds open. Agents always write the file itself. Whoever
+// may not write another account's file can't replace it either.
 //
 // The calls, in this order: open(), write(), end(), closed(), finish().
 class Target {

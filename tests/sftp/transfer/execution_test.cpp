@@ -480,6 +480,17 @@ TEST_F(Transfers, AMountedFileIsOverwrittenItselfAndThenNobodyStopsTheJob) {
     expect_arrived("3");
 }
 
+TEST_F(Transfers, WhereNothingCanBeRenamedOrRemovedOnlyTheFirstUploadLeavesACopy) {
+    const support::SftpServer server(R"(exec sh -c 'exec "$0" -P rename,posix-rename,remove')");
+    open_session("k", server.client);
+    for (const std::string text : {"first", "second", "third"}) {
+        put(here_ / "a", text);
+        EXPECT_EQ(run(job(text, Upload, "a", ConflictPolicy::Overwrite, "k")), "completed");
+        EXPECT_EQ(content_of(there_ / "a"), text);
+    }
+    EXPECT_EQ(entries_in(there_.path()), 2);
+}
+
 TEST_F(Transfers, AStallWhileTheOldFileItselfIsWrittenLeavesNothingBesideItForEver) {
     put(here_ / "a", noise(900'000));
     put(there_ / "a", "old");
