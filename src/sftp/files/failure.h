@@ -30,6 +30,11 @@ inline IoError changed_by_somebody(std::string_view how = local_fs::changed_mean
     return {ESTALE, fmt::format("Failed to replace the old file: {}", how)};
 }
 
+inline bool is_changed_by_somebody(const AppError& error) {
+    const auto* io = error.as<IoError>();
+    return io && io->code == ESTALE;
+}
+
 inline AppError failed_step(std::string_view operation, std::string_view what, const SftpError& error) {
     auto failure = failed_step(operation, what, std::string_view(error.text));
     return error.kind == SftpError::Kind::outdated ? changed_by_somebody(error.text) : std::move(failure);

@@ -120,6 +120,11 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
 // Something is at the destination, and the policy says what becomes of it.
 Result<Found, Ending> apply(ConflictPolicy policy, JobRun& run, const FileStatus& replaced) {
     const auto path = destination_of(run.job).path;
+    const bool is_newer =
+        run.source.modified && replaced.modified && *run.source.modified > *replaced.modified;
+    if (policy == ConflictPolicy::Skip || policy == ConflictPolicy::Rename ||
+        (policy == ConflictPolicy::OverwriteIfNewer && !is_newer))
+        drop_half(run); // a copy that has waited beside the old file for this answer
     if (policy == ConflictPolicy::Skip)
         return Fail(Ending());
     if (policy == ConflictPolicy::Rename)
@@ -130,8 +135,6 @@ Result<Found, Ending> apply(ConflictPolicy policy, JobRun& run, const FileStatus
     const bool has_changed = !run.is_save && run.expected && !run.expected->may_be_of(replaced.stamp());
     if (policy == ConflictPolicy::Ask || (policy == ConflictPolicy::Overwrite && has_changed))
         return Fail(Ending(question(run, replaced, has_changed)));
-    const bool is_newer =
-        run.source.modified && replaced.modified && *run.source.modified > *replaced.modified;
     if (policy == ConflictPolicy::OverwriteIfNewer && !is_newer)
         return Fail(Ending());
     if (replaced.kind == Kind::special)

@@ -159,13 +159,38 @@ Result<void, AppError> TransferQueue::resume_job(const std::string& job_id) {
 }
 
 Result<void, AppError> TransferQueue::cancel_job(const std::string& job_id) {
+    std::optional<StoredJob> asked;
     const auto cancel = [&](QueueState& state, StoredJob& job) {
         state.fire_token(job_id);
+        if (job.record.status == Conflict)
+            asked = job;
         // A running job becomes "cancelled" only when its partial file is removed.
         if (job.record.status != Running)
             state.set_job_status(job, Cancelled);
     };
-    return change_job(job_id, "cancel", {Queued, Running, Paused, Conflict}, cancel);
+    TRY(change_job(job_id, "cancel", {Queued, Running, Paused, Conflict}, cancel));
+    if (asked)
+        remove_waiting_copy(*asked);
+    return {};
+}
+
+// Removes the copy that has waited beside an old file of the server for the answer to its job's question.
+void TransferQueue::remove_waiting_copy(const StoredJob& job) {
+    const auto destination = destination_of(job.record);
+    if (!destination.is_remote)
+        return;
+    const auto sftp = job.sftp ? job.sftp : client_of_(job.record.sessionId).value_or(nullptr);
+    if (!sftp)
+        return;
+    auto state = state_->lock();
+    auto copy = state->halves.extract({sftp->server(), destination});
+    state.unlock();
+    if (copy && copy.mapped().written_path != destination.path)
+        tasks::spawn([queue = state_, sftp, copy = std::move(copy)]() mutable {
+            const auto removed = sftp->remove(copy.mapped().written_path);
+            if (!removed && !removed.error().is_refusal()) // the next session's job can go on with it
+                queue->lock()->halves.insert(std::move(copy));
+        });
 }
 
 Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id, ConflictPolicy policy) {

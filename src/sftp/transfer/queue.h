@@ -55,6 +55,7 @@ class TransferQueue {
     std::function<void()> cancelled_uploads_of(const std::string& session_id) const;
 
   private:
+    void remove_waiting_copy(const StoredJob& job);
     Result<void, AppError> change_job(const std::string& job_id, std::string_view action,
                                       std::initializer_list<JobStatus> allowed,
                                       const std::function<void(QueueState&, StoredJob&)>& change);

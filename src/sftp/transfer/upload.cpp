@@ -231,9 +231,11 @@ Result<bool, AppError> finish(JobRun& run, Target& target) {
         TRY(go_on(run));
         return target.finish();
     }();
-    if (!is_done)
+    // If somebody has changed the old file, the person is asked, and the whole copy waits beside it.
+    const bool waits = !is_done && is_changed_by_somebody(is_done.error()) && !run.is_save;
+    if (!is_done && !waits)
         leave(run, target, target.text().size);
-    else if (!*is_done)
+    else if (waits || !*is_done)
         run.note_half(written, target.text().size);
     return is_done;
 }

@@ -1,10 +1,12 @@
 #include "sftp/transfer/worker.h"
 
 #include "sftp/client/patience.h"
+#include "sftp/files/failure.h"
 #include "sftp/transfer/conflict_check.h"
 #include "sftp/transfer/download.h"
 #include "sftp/transfer/failures.h"
 #include "sftp/transfer/folder_jobs.h"
+#include "sftp/transfer/halves.h"
 #include "sftp/transfer/upload.h"
 #include "utils/log.h"
 
@@ -104,12 +106,14 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
     // so check again. For a save of another program the page does that.
     const auto* io = executed ? nullptr : executed.error().as<IoError>();
     const bool is_made = io && io->code == EEXIST;
-    const bool is_changed = io && io->code == ESTALE && !run.is_save;
+    const bool is_changed = !executed && is_changed_by_somebody(executed.error()) && !run.is_save;
     if ((is_made || is_changed) && !run.owns_destination && tries_left > 0) {
         run.report_progress(0); // if the file there is now left as it is, nothing has been copied
         // What changes again by the end of the next try may be a log that grows all the time.
         return check_and_execute(run, is_changed ? 0 : tries_left - 1);
     }
+    if (is_changed) // and nobody is asked about it, so no copy has to wait for the answer
+        drop_half(run);
     return executed ? Ending() : ending_of(job_id, executed.error());
 }
 

@@ -112,9 +112,42 @@ TEST_P(EitherWay, AFileThatChangesWhileItsSuccessorIsOnTheWayIsNotLost) {
     go_on_->set();
     EXPECT_EQ(outcome("asked"), "conflict");
     EXPECT_EQ(content_of(to_ / "a"), "somebody's work");
+    const auto sent = server_.requests(PacketType::write).size();
     ASSERT_TRUE(queue_.resolve_conflict("asked", Overwrite));
     EXPECT_EQ(outcome("asked"), "completed");
     EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+    EXPECT_EQ(server_.requests(PacketType::write).size(), sent) << "it was sent twice";
+    EXPECT_EQ(entries_in(to_), 1);
+}
+
+TEST_F(Transfers, ACopyThatWaitsForAnAnswerGoesWithEachButOverwrite) {
+    for (const std::string answer : {"skip", "overwriteIfNewer", "rename", "cancel"}) {
+        SCOPED_TRACE(answer);
+        put(here_ / answer, "new", 2000);
+        put(there_ / answer, "old", 1000);
+        // Somebody saves while the copy is read back.
+        ScriptedSftpServer busy([&](SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::read)
+                put(there_ / answer, "somebody's work", 3000);
+            return std::nullopt;
+        });
+        open_session(answer, busy.client());
+        EXPECT_EQ(run(job(answer, Upload, answer, {}, answer)), "conflict");
+        ASSERT_TRUE(queue_.resolve_conflict(answer, Overwrite));
+        EXPECT_EQ(outcome(answer), "conflict");
+        EXPECT_EQ(entries_in(there_.path()), 2);
+
+        if (answer == "cancel")
+            ASSERT_TRUE(queue_.cancel_job(answer));
+        else
+            ASSERT_TRUE(
+                queue_.resolve_conflict(answer, json::read<ConflictPolicy>('"' + answer + '"').value()));
+        EXPECT_EQ(outcome(answer), answer == "cancel" ? "cancelled" : "completed");
+        until([&] { return entries_in(there_.path()) == (answer == "rename" ? 2 : 1); });
+        EXPECT_EQ(content_of(there_ / answer), "somebody's work");
+        for (const auto& entry : std::filesystem::directory_iterator(there_.path()))
+            remove(entry.path());
+    }
 }
 
 TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
