@@ -157,7 +157,6 @@ Answer<void> Target::open_old_itself() {
     seen_ = 0;
     digest_ = Sha256();
     wish_.part.reset();
-    closing_ = nullptr;
     file_.emplace(std::move(old));
     return {};
 }
@@ -273,12 +272,6 @@ Answer<void> Target::end() {
     const auto size = file_->confirmed();
     if (is_old_itself_ && size != wish_.size) // the source has changed its size meanwhile
         TRY(file_->set_stat({.size = size}, stop));
-    if (!is_large())
-        begin_close();
-    return {};
-}
-
-void Target::begin_close() {
     if (lies_beside() && !other_owner_)
         giving_permissions_ = begin_permissions(*file_);
     if (wish_.times)
@@ -286,6 +279,7 @@ void Target::begin_close() {
     else
         dated_ = file_->begin_stat();
     closing_ = file_->begin_close();
+    return {};
 }
 
 // With set-id bits, a program runs as the file's owner. If that is somebody else now, the new file doesn't
@@ -298,8 +292,6 @@ Pending<void> Target::begin_permissions(RemoteFile& file) const {
 }
 
 Answer<void> Target::closed() {
-    if (!closing_)
-        begin_close();
     auto closed = noted(closing_(wish_.stop));
     if (!closed && closed.error().kind == SftpError::Kind::timeout)
         return closed;

@@ -54,7 +54,6 @@ class Target {
 
     bool lies_beside() const { return path_ != wish_.path; }
 
-    // Whether the file is closed only when closed() is called.
     bool is_large() const { return text_.size > longest_sent_at_once; }
 
     // How much of the text the file has already.
@@ -68,10 +67,10 @@ class Target {
 
     // Takes the whole text piece by piece, and doesn't send again what the file has already.
     Answer<void> write(ByteView bytes);
-    // All was written. Waits for the answers to that, and asks the server to close a small file.
+    // All was written. Waits for the answers to that, and asks the server to close the file.
     Answer<void> end();
-    // Waits until the file is closed. Some servers learn only then that a drive is full, and only then bring
-    // a large file there. After a time-out it can be called again.
+    // Waits until the file is closed. Some servers learn only then that a drive is full. After a time-out it
+    // can be called again.
     Answer<void> closed();
 
     // The text that was written.
@@ -103,7 +102,6 @@ class Target {
 
     Answer<void> open();
     Answer<void> open_new();
-    void begin_close();
     Pending<RemoteFile> begin_open_new();
     Answer<void> open_old_itself();
     Answer<RemoteFile> open_with_room(const Attributes& now);

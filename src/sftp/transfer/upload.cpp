@@ -152,48 +152,46 @@ Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& targe
     return Fail(target.told(copied.error()));
 }
 
-// A server may bring a large file to its network drive only now, which can take many minutes. That is no
-// stall, and ends with the connection at the latest.
-Answer<void> closed(JobRun& run, Target& target) {
-    auto closed = target.closed();
-    while (!closed && closed.error().kind == SftpError::Kind::timeout && target.is_large() && go_on(run)) {
+// A server may bring a large file to its network drive only as it closes it, and answer nothing else
+// meanwhile. That can take many minutes, is no stall, and ends with the connection at the latest.
+void await_close(JobRun& run, Target& target) {
+    for (auto closed = target.closed();
+         !closed && closed.error().kind == SftpError::Kind::timeout && go_on(run); closed = target.closed())
         run.activity.touch();
-        closed = target.closed();
-    }
-    return closed;
 }
 
 // Some servers only take files, such as those for orders, and let nobody read them. What their answers and
 // the size tell must do there.
 bool has_arrived_unread(JobRun& run, Target& target) {
-    if (!closed(run, target))
+    if (!target.closed())
         return false;
     const auto there = remote_status(*run.sftp, target.path(), Links::keep, run.stalled);
     return there && there->size == target.text().size;
 }
 
 // Whether the server's file equals what was sent. Opening it to read it back and closing it are requested
-// before the answers to earlier requests have come: so a small file takes three round trips, not five. A
-// large one is closed last, since all that is asked after that may have to wait for it.
+// before the answers to earlier requests have come: so a small file takes three round trips, not five.
 Result<bool, AppError> read_back(JobRun& run, Target& target) {
-    auto opened = run.sftp->begin_open(target.path(), OpenMode::read);
+    const auto open = [&] { return run.sftp->begin_open(target.path(), OpenMode::read); };
+    auto opened = target.is_large() ? Pending<RemoteFile>() : open();
     const auto fail = [&](const AppError& error, std::uint64_t size) {
         leave(run, target, size);
         return Fail(target.told(error));
     };
     if (const auto ended = logged(target.end(), in_upload, "Failed to flush"); !ended)
         return fail(ended.error(), target.confirmed());
+    if (!opened) {
+        await_close(run, target);
+        opened = open();
+    }
     auto early = opened(run.stalled);
     // Some servers let nobody read a file that is still being written, or don't even show it before its end.
-    const bool is_too_early = !early && early.error().is_refusal() && closed(run, target);
+    const bool is_too_early = !early && early.error().is_refusal() && target.closed();
     auto written = is_too_early ? run.open_to_read(target.path()) : std::move(early);
     const auto& sent = target.text();
     const bool may_open = written || !written.error().is(StatusCode::permission_denied);
     BufferPool pool(buffer_size, kept_buffers);
-    auto digest = compute_remote_hash(run, std::move(written), sent.size, pool);
-    // Others show all of it only once it is closed.
-    if (digest && *digest != *sent.digest && target.is_large() && !is_too_early && closed(run, target))
-        digest = compute_remote_hash(run, run.open_to_read(target.path()), sent.size, pool);
+    const auto digest = compute_remote_hash(run, std::move(written), sent.size, pool);
     const auto* refusal = digest ? nullptr : digest.error().as<IoError>();
     if (refusal && (refusal->code == EACCES || !may_open) && has_arrived_unread(run, target))
         return true;
@@ -203,8 +201,8 @@ Result<bool, AppError> read_back(JobRun& run, Target& target) {
         return false;
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
     // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
-    if (const auto ended = closed(run, target); !ended && ended.error().is_refusal())
-        return fail(logged(ended, in_upload, "Failed to flush").error(), sent.size);
+    if (const auto closed = target.closed(); !closed && closed.error().is_refusal())
+        return fail(logged(closed, in_upload, "Failed to flush").error(), sent.size);
     return true;
 }
 

@@ -986,12 +986,10 @@ TEST_F(Transfers, AServerThatIsGoneHoldsUpOthersNoLongerThanAStall) {
 TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
     std::mutex mutex;
     std::vector<SftpRequest> held;
-    bool is_closing = false;
-    const auto is_of_first_handle = [](const SftpRequest& request) { return request.subject().back() == 0; };
+    bool is_closed = false;
     ScriptedSftpServer slow([&](SftpRequest& request) -> std::optional<Bytes> {
         const std::lock_guard lock(mutex);
-        is_closing |= request.type == PacketType::close && is_of_first_handle(request);
-        if (!is_closing)
+        if (is_closed || (held.empty() && request.type != PacketType::close))
             return std::nullopt;
         held.push_back(request);
         return ScriptedSftpServer::silence;
@@ -1001,10 +999,7 @@ TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
     put(here_ / "a", noise(900'000));
     put(there_ / "a", "old");
     start(job("1", Upload, "a", ConflictPolicy::Overwrite, "slow"));
-    until([&] {
-        const std::lock_guard lock(mutex);
-        return is_closing;
-    });
+    slow.await(PacketType::close);
     for (int i = 0; i < 10; ++i) {
         requests_clock.move_by(10s);
         clock_.move_by(900ms); // just below the limit for a stall
@@ -1012,8 +1007,8 @@ TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
     }
     EXPECT_EQ(stored("1").status, Running);
     std::unique_lock lock(mutex);
-    is_closing = false;
-    for (const auto& request : std::exchange(held, {}))
+    is_closed = true;
+    for (const auto& request : held)
         slow.pass_on(request);
     lock.unlock();
     EXPECT_EQ(outcome("1"), "completed");
