@@ -62,6 +62,8 @@ struct JobRun {
     std::optional<Stamp> expected; // of the file that may be replaced, if not any
     FileStatus source;             // as the conflict check has found it
     bool is_save = false;          // by another program, so that the server's file is new and not a copy
+    std::function<void(const std::optional<Stamp>&)>
+        on_found;                  // for a save that may replace whatever is there
     std::optional<Stamp> uploaded; // once it is whole
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one of for_one_work()

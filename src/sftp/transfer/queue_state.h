@@ -46,6 +46,9 @@ struct SaveUpload {
     // Called when the upload has ended, before anybody else is told, unless the server's file is as it was.
     // Without a stamp, half of the save is there.
     std::function<void(const std::optional<Stamp>&)> ended;
+    // Called with what is there, if that may be lost whatever it is. Should the upload fail, the next one may
+    // replace just that, and nothing that somebody saves until then.
+    std::function<void(const std::optional<Stamp>&)> found = {};
 };
 
 // Called for each upload that starts.

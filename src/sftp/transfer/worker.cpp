@@ -98,10 +98,13 @@ Ending check_and_execute(JobRun& run, int tries_left = 100) {
             log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
         return found.error();
     }
+    const auto& old = *found;
+    if (run.on_found && !run.stalled.stop_requested() && (old || !old.error().unanswered))
+        run.on_found(old ? std::optional(old->stamp()) : std::nullopt);
     const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
     const auto executed = run.source.kind == FileStatus::Kind::folder ? queue_folder(run)
-                          : is_upload                                 ? execute_job_upload(run, *found)
-                                                                      : execute_job_download(run, *found);
+                          : is_upload                                 ? execute_job_upload(run, old)
+                                                                      : execute_job_download(run, old);
     // Somebody has made a file since the destination was found to be free, or changed the one that was there,
     // so check again. For a save of another program the page does that.
     const auto* io = executed ? nullptr : executed.error().as<IoError>();
@@ -189,6 +192,8 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         run->is_save = save.has_value();
         if (save)
             run->expected = save->replaces;
+        if (save && !save->replaces)
+            run->on_found = save->found;
         const auto agreed = run->expected;
         if (is_upload)
             run->sftp = uploader.client_for(run->session_client);

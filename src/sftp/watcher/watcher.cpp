@@ -186,17 +186,16 @@ std::optional<SaveUpload> FileWatcherManager::upload_begins(const TransferJob& j
     const auto watcher = of_save(job.localPath, job.remotePath);
     if (!watcher)
         return std::nullopt;
-    // "Overwrite" holds until a save has arrived, since the program may save again meanwhile.
-    if (job.conflictPolicy)
-        watcher->stamp.lock()->reset();
-    const auto replaces = *watcher->stamp.lock();
+    const auto replaces = job.conflictPolicy ? std::nullopt : *watcher->stamp.lock();
+    // "Overwrite" also holds for what the program saves meanwhile.
+    const auto found = [watcher](const std::optional<Stamp>& old) { *watcher->stamp.lock() = old; };
     const auto ended = [shared = shared_, watcher, changes = shared_->saves.upload_begins(watcher->saves)](
                            const std::optional<Stamp>& uploaded) {
         *watcher->stamp.lock() = uploaded; // half a save may be replaced unasked
         if (uploaded && shared->saves.upload_completed(watcher->saves, changes))
             note_known(watcher->copy);
     };
-    return SaveUpload{replaces, ended};
+    return SaveUpload{replaces, ended, found};
 }
 
 void FileWatcherManager::listen_for_pages(shell::App app) {

@@ -55,9 +55,10 @@ class OwnEditor : public ServedFolder {
         watchers_.stop_all({});
     }
 
-    void add_session(const std::string& id, SftpPrivilegeMode mode = SftpPrivilegeMode::Standard) {
+    void add_session(const std::string& id, SftpPrivilegeMode mode = SftpPrivilegeMode::Standard,
+                     const std::string& launcher = support::SftpServerProcess::plain) {
         auto session = std::make_shared<StoredSftpSession>(
-            SftpSessionInfo{.sessionId = id, .privilegeMode = mode}, servers_.emplace_back().client);
+            SftpSessionInfo{.sessionId = id, .privilegeMode = mode}, servers_.emplace_back(launcher).client);
         ASSERT_TRUE(sessions_.add_session_for_owner(sessions_.owner_epoch(), std::move(session)));
     }
 
@@ -451,12 +452,16 @@ TEST_F(OwnEditor, ReplacesNothingThatItsProgramNeverHadUnlessThePersonSaysSo) {
     EXPECT_EQ(upload("s", true), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "more");
 
-    put("notes", "of a colleague");
-    EXPECT_EQ(upload(), JobStatus::Failed);
-    add_session("lost");
-    servers_.back().process.kill();
-    EXPECT_EQ(upload("lost", true), JobStatus::Failed);
-    EXPECT_EQ(upload(), JobStatus::Completed) << "it was said once already";
+    // "Overwrite" is said once for the same text, also if the upload fails, and for no later one.
+    add_session("full", SftpPrivilegeMode::Standard, R"(exec sh -c 'exec "$0" -P open')");
+    for (const bool is_changed_again : {false, true}) {
+        put("notes", "of a colleague");
+        EXPECT_EQ(upload(), JobStatus::Failed);
+        EXPECT_EQ(upload("full", true), JobStatus::Failed);
+        if (is_changed_again)
+            put("notes", "more of a colleague");
+        EXPECT_EQ(upload(), is_changed_again ? JobStatus::Failed : JobStatus::Completed);
+    }
 }
 
 TEST_F(OwnEditor, OpensTheFileThatALinkLeadsTo) {
