@@ -170,20 +170,18 @@ bool has_arrived_unread(JobRun& run, Target& target) {
 }
 
 // Whether the server's file equals what was sent. Opening it to read it back and closing it are requested
-// before the answers to earlier requests have come: so a small file takes three round trips, not five.
+// before the answers to earlier requests have come: so a small file takes three round trips, not five, and
+// one that somebody fetches from its folder as soon as it is closed can be read all the same.
 Result<bool, AppError> read_back(JobRun& run, Target& target) {
-    const auto open = [&] { return run.sftp->begin_open(target.path(), OpenMode::read); };
-    auto opened = target.is_large() ? Pending<RemoteFile>() : open();
+    auto opened = run.sftp->begin_open(target.path(), OpenMode::read);
     const auto fail = [&](const AppError& error, std::uint64_t size) {
         leave(run, target, size);
         return Fail(target.told(error));
     };
     if (const auto ended = logged(target.end(), in_upload, "Failed to flush"); !ended)
         return fail(ended.error(), target.confirmed());
-    if (!opened) {
+    if (target.is_large())
         await_close(run, target);
-        opened = open();
-    }
     auto early = opened(run.stalled);
     // Some servers let nobody read a file that is still being written, or don't even show it before its end.
     const bool is_too_early = !early && early.error().is_refusal() && target.closed();

@@ -858,6 +858,24 @@ TEST_F(Transfers, AFileIsDoneOnAServerThatLetsNobodyReadIt) {
     }
 }
 
+// As where a program takes up each order as soon as it is whole.
+TEST_F(Transfers, AFileIsDoneThoughSomebodyFetchesItAtOnce) {
+    for (const std::size_t size : {4, 300'000}) {
+        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::close && exists(there_ / "a")) {
+                (void)support::comes_true([&] { return server.real.open_below(there_.path()) == 2; });
+                rename(there_ / "a", there_ / "fetched");
+            }
+            return std::nullopt;
+        });
+        const auto id = std::to_string(size);
+        open_session(id, server.client());
+        put(here_ / "a", noise(size));
+        EXPECT_EQ(run(job(id, Upload, "a", {}, id)), "completed");
+        EXPECT_TRUE(content_of(there_ / "fetched") == noise(size));
+    }
+}
+
 TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     ScriptedSftpServer cancelling([&](SftpRequest& request) {
         if (request.type == PacketType::read)
