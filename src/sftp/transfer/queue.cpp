@@ -182,15 +182,18 @@ void TransferQueue::remove_waiting_copy(const StoredJob& job) {
     const auto sftp = job.sftp ? job.sftp : client_of_(job.record.sessionId).value_or(nullptr);
     if (!sftp)
         return;
-    auto state = state_->lock();
-    auto copy = state->halves.extract({sftp->server(), destination});
-    state.unlock();
-    if (copy && copy.mapped().written_path != destination.path)
-        tasks::spawn([queue = state_, sftp, copy = std::move(copy)]() mutable {
-            const auto removed = sftp->remove(copy.mapped().written_path);
-            if (!removed && !removed.error().is_refusal()) // the next session's job can go on with it
-                queue->lock()->halves.insert(std::move(copy));
-        });
+    const auto state = state_->lock();
+    const auto copy = state->halves.find({sftp->server(), destination});
+    // The same file may have been sent twice, and the other job write its copy now.
+    const bool is_in_use =
+        std::ranges::find(state->transfer_slots, destination, destination_of) != state->transfer_slots.end();
+    if (copy == state->halves.end() || copy->second.written_path == destination.path || is_in_use)
+        return;
+    tasks::spawn([queue = state_, sftp, copy = state->halves.extract(copy)]() mutable {
+        const auto removed = sftp->remove(copy.mapped().written_path);
+        if (!removed && !removed.error().is_refusal()) // the next session's job can go on with it
+            queue->lock()->halves.insert(std::move(copy));
+    });
 }
 
 Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id, ConflictPolicy policy) {

@@ -150,6 +150,18 @@ TEST_F(Transfers, ACopyThatWaitsForAnAnswerGoesWithEachButOverwrite) {
     }
 }
 
+TEST_F(Transfers, WhoeverCancelsTheSecondOfTwoEqualUploadsKeepsTheFirst) {
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", "old");
+    EXPECT_EQ(run(job("second", Upload, "a")), "conflict");
+    start_and_hold_midway(job("first", Upload, "a", Overwrite));
+    ASSERT_TRUE(queue_.cancel_job("second"));
+    go_on_->set();
+    EXPECT_EQ(outcome("first"), "completed");
+    EXPECT_TRUE(server_.requests(PacketType::remove).empty());
+    EXPECT_TRUE(content_of(there_ / "a") == noise(900'000));
+}
+
 TEST_P(EitherWay, AFileThatBecomesTheNewerOneMeanwhileStays) {
     put(from_ / "a", noise(900'000), 2000);
     put(to_ / "a", "old", 1000);
