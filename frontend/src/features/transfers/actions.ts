@@ -42,7 +42,8 @@ export function offers({ jobs, requests }: Work): Record<Action, boolean> {
   }
 }
 
-export async function act(action: Action, work: Work) {
+/** Tells a refusal only if somebody has asked for the action. */
+export async function act(action: Action, work: Work, isAskedFor = true) {
   const { jobs, requests } = action === 'retry' ? await withSessions(work) : work
   for (const request of requests) {
     if (request.refusal || action === 'retry' || request.wish === 'cancel') continue
@@ -50,7 +51,7 @@ export async function act(action: Action, work: Work) {
   }
   if (action === 'retry') void queue(requests.filter(({ refusal }) => refusal))
   announceNow()
-  await actOnJobs(action, jobs)
+  await actOnJobs(action, jobs, isAskedFor)
 }
 
 /** Reconnects sessions that are lost, and gives the part of the work whose sessions are open then. */
@@ -78,7 +79,7 @@ function forgetAnswersFor(jobs: readonly Job[]) {
     if (!unfinished.has(group) && ledger.answers.get(group) !== 'rename') ledger.answers.delete(group)
 }
 
-async function actOnJobs(action: Action, all: readonly Job[]) {
+async function actOnJobs(action: Action, all: readonly Job[], isAskedFor = true) {
   const jobs = all.filter(applies[action])
   if (action === 'retry') forgetAnswersFor(jobs)
   // The last job stops first: otherwise each job that stops would make room for the next one to start.
@@ -90,7 +91,7 @@ async function actOnJobs(action: Action, all: readonly Job[]) {
     await Promise.all(calls.map(call => call.catch(failure => failures.push(failure))))
   }
   const failure = failures.find(failure => !meansNoSuchJob(errorText(failure)))
-  if (failure) reportFailure(`Could not ${action} the transfer`)(failure)
+  if (failure && isAskedFor) reportFailure(`Could not ${action} the transfer`)(failure)
   const sessionIds = new Set(jobs.flatMap(({ sessionId }) => [sessionId, currentSession(sessionId)]))
   await Promise.all([...sessionIds].map(readList))
 }

@@ -61,8 +61,11 @@ export const isQueueing = (sessionId?: string) => unfinished(sessionId).requests
 /** Resolves once all is queued, or after `patience` ms: a folder on a slow server can take minutes to be read. */
 export const allQueued = (patience: number) => until(useRevision, () => !isQueueing(), patience)
 
+/** Cancels, since its session ends, what can be cancelled. */
+const end = (work: Work) => act('cancel', work, false)
+
 /** Must run before a session closes: a paused job that was left behind would count as an active transfer for ever. */
-export const cancelUnfinished = (sessionId?: string) => act('cancel', unfinished(sessionId))
+export const cancelUnfinished = (sessionId?: string) => end(unfinished(sessionId))
 
 /** From now on "Retry" queues the jobs of the lost session on the new one. */
 export function followSession(oldId: string, newId: string) {
@@ -70,7 +73,7 @@ export function followSession(oldId: string, newId: string) {
   ledger.successors.set(oldId, newId)
   watchSession(newId)
   // Jobs that are paused or wait for a decision can't go on in the lost session.
-  void readList(oldId).then(() => act('cancel', { jobs: unfinished(oldId).jobs, requests: [] }))
+  void readList(oldId).then(() => end({ jobs: unfinished(oldId).jobs, requests: [] }))
 }
 
 /** The session that each tab of this window had last. */
