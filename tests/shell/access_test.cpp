@@ -21,15 +21,15 @@ TEST(Access, GivesEachKindOfWindowItsCommands) {
     std::size_t grants = 0;
     for (const auto& [key, list] : table.allowed_grants)
         grants += list.size();
-    EXPECT_EQ(table.allowed_grants.size(), 480u);
-    EXPECT_EQ(grants, 683u);
+    EXPECT_EQ(table.allowed_grants.size(), 481u);
+    EXPECT_EQ(grants, 685u);
     EXPECT_TRUE(table.denied_grants.empty());
 
     const struct {
         const char* label;
         int commands;
     } windows[] = {
-        {"main", 480}, {"detached-x", 334}, {"detached-", 334}, {"detached", 0},
+        {"main", 481}, {"detached-x", 335}, {"detached-", 335}, {"detached", 0},
         {"Main", 0},   {"main2", 0},        {"other", 0},       {"", 0},
         {"*", 0},
     };

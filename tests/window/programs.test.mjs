@@ -161,6 +161,19 @@ test('saves arrive also from a window that the started program has only passed t
   await stopCopy()
 })
 
+test('each closing names a file that its program still has open: what is typed there may not be saved yet', async () => {
+  await openInEditor('draft.txt')
+  for (let i = 0; i < 2; ++i) {
+    press('ctrl+shift+w')
+    await window.sees('draft.txt may still be open in another program.')
+    await focusIsOn(window, 'Cancel')
+    press('Return')
+    await there.hasKeys()
+  }
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 /** Neither the file can be written nor another one take its place. */
 const locking = name => folder => {
   chmodSync(`${folder}/${name}`, 0o444)

@@ -214,6 +214,7 @@ export interface Commands {
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
   sftp_list_archive_contents: { args: { sessionId: string; archivePath: string }; answer: ArchiveContentEntry[] }
+  sftp_list_copies_in_use: { args: {}; answer: string[] }
   sftp_list_dir: { args: { sessionId: string; path: string }; answer: SftpDirListing }
   sftp_list_file_watchers: { args: { sessionId: string }; answer: ActiveWatcher[] }
   sftp_list_files_beside: { args: { watchId: string }; answer: string[] }

@@ -61,6 +61,10 @@ Result<std::vector<std::string>, Refusal> sftp_list_files_beside(FileWatcherMana
     return watchers.list_files_beside(watch_id);
 }
 
+Result<std::vector<std::string>, Refusal> sftp_list_copies_in_use(FileWatcherManager& watchers) {
+    return watchers.list_in_use();
+}
+
 Result<std::vector<std::string>, Refusal> sftp_take_left_copies(FileWatcherManager& watchers) {
     return watchers.take_left();
 }
@@ -78,6 +82,7 @@ void register_watcher_commands(shell::Commands& commands) {
     commands.add("sftp_write_watched_file", sftp_write_watched_file);
     commands.add("sftp_list_file_watchers", sftp_list_file_watchers);
     commands.add("sftp_list_files_beside", sftp_list_files_beside);
+    commands.add("sftp_list_copies_in_use", sftp_list_copies_in_use);
     commands.add("sftp_take_left_copies", sftp_take_left_copies);
     commands.add("sftp_stop_file_watcher", sftp_stop_file_watcher);
     commands.declare_event<FileWatcherChangedPayload>("sftp://file-watcher-changed");

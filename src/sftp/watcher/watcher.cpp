@@ -48,6 +48,7 @@ struct FileWatcherManager::Shared {
 
     const std::chrono::milliseconds handed_over;
     Guarded<Table> table{Rank::file_watchers};
+    Guarded<std::multiset<std::string>> running{Rank::file_watchers}; // the paths of programs
     SaveWatcher saves;
     shell::Subscription arriving_pages;
 };
@@ -131,10 +132,12 @@ Result<void, AppError> FileWatcherManager::start_program(const shell::App& app,
     const auto start = std::chrono::steady_clock::now();
     const auto process = TRY(launch_external_program(program_path, watcher->copy));
     shared_->saves.add_program(watcher->saves, process);
+    shared_->running.lock()->insert(program_path);
     watcher->has_ended = false;
     // Not a task: the end of velith waits for those, and an editor may well stay open.
     std::thread([=, manager = *this]() mutable {
         const auto status = wait_for_process(process);
+        manager.shared_->running.lock()->extract(program_path);
         const auto ran_for = std::chrono::steady_clock::now() - start;
         const bool was_handed_over = status == 0 && ran_for < manager.shared_->handed_over;
         manager.program_ended(app, *watcher, process, status && WIFSIGNALED(*status), was_handed_over);
@@ -230,6 +233,16 @@ std::vector<std::string> FileWatcherManager::list_files_beside(const std::string
         for (const auto& path : files_beside(watcher->copy))
             paths.push_back(text::to_utf8(path.native()));
     return paths;
+}
+
+std::vector<std::string> FileWatcherManager::list_in_use() {
+    const auto running = *shared_->running.lock();
+    const auto watchers = shared_->table.lock()->watchers;
+    std::vector<std::string> watch_ids;
+    for (const auto& [id, watcher] : watchers)
+        if (running.contains(watcher->info().programPath) || shared_->saves.has_programs(watcher->saves))
+            watch_ids.push_back(id);
+    return watch_ids;
 }
 
 std::vector<std::string> FileWatcherManager::take_left() {

@@ -63,6 +63,9 @@ class FileWatcherManager {
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
     // What the copy's program has saved under other names. Nobody uploads that.
     std::vector<std::string> list_files_beside(const std::string& watch_id);
+    // The watch ids of the copies that programs may still have which velith has started. A program that is
+    // started for another file often passes that one on to its first window, and ends.
+    std::vector<std::string> list_in_use();
     // What was saved in copies of an earlier velith that was killed, or that kept them since their saves
     // hadn't arrived. Each save is given once.
     std::vector<std::string> take_left();

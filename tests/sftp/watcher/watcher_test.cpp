@@ -224,6 +224,25 @@ TEST_F(HandedOver, FilesCountAsOpenUnlessTheirProgramFailed) {
     EXPECT_EQ(call("sftp_list_file_watchers", R"("sessionId":"s")"), "[" + json::to_text(open_) + "]");
 }
 
+// A program with one window for all its files: the second process passes its file on to the first.
+TEST_F(HandedOver, FilesAreInUseForAsLongAsTheWindowIsOpen) {
+    put("window",
+        fmt::format("#!/bin/sh\ncd {}; mkdir open 2>&- || exit 0; read -r line <orders\n", path("")));
+    output_of("chmod +x " + path("window"));
+    open(path("window"));
+    ASSERT_TRUE(comes_true([&] { return fs::exists(path("open")); }));
+    put("other", "");
+    try_open(path("window"), "s", "other");
+    const auto count = fmt::format("pgrep -c -P {} -x window", ::getpid());
+    EXPECT_TRUE(comes_true([&] { return output_of(count) == "1\n"; }));
+    const auto in_use = [&] {
+        return json::read<std::vector<std::string>>(call("sftp_list_copies_in_use", "")).value().size();
+    };
+    EXPECT_EQ(in_use(), 2);
+    start_doing("close");
+    EXPECT_TRUE(comes_true([&] { return in_use() == 0; }));
+}
+
 TEST_F(OwnEditor, KeepsItsCopyPrivate) {
     output_of(fmt::format("mkdir -p -m 755 {}", path("run/velith-edit")));
     ::signal(SIGPIPE, SIG_IGN);

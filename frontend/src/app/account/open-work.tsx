@@ -77,7 +77,7 @@ async function questionFor({ warning = '', ...closing }: Closing) {
       files: unsavedFiles(),
       others: parkedUnsavedCount(),
     },
-    describeSaves(allCopies(), { isLocking: true, beside: await savedBeside(allCopies()) }),
+    await describeSaves(allCopies(), { isLocking: true, beside: await savedBeside(allCopies()) }),
     await describeWork(),
     warning,
   )

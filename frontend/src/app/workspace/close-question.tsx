@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { create } from 'zustand'
 
+import { holdKeys } from '@/bridge'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 
 import { saveAll, savesUnderWayIn, unsavedIds } from '@/features/editor/store'
@@ -51,7 +52,7 @@ const isStillOpen = (panes: readonly Tab[]) =>
   panes.every(({ id }) => useSessionStore.getState().getTab(id) !== undefined)
 
 async function askNow(what: string, panes: readonly Tab[], close: () => void) {
-  const losses = [describePrograms(panes), lossesOf(panes)]
+  const losses = [describePrograms(panes), await holdKeys(lossesOf(panes))]
   const description = losses.filter(Boolean).join(' ')
   if (!description) return close()
   const title = (

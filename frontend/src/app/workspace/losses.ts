@@ -5,7 +5,7 @@ import { callCommand } from '@/bridge'
 import { counted, listed } from '@/ui/words'
 
 import { getFile, type EditorFile } from '@/features/editor/store'
-import { copiesOf, isUnsent, takeUntold, type Copy } from '@/features/programs/copies'
+import { copiesOf, isUnsent, takeOpen, type Copy } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
@@ -85,11 +85,11 @@ export function describePrograms(panes: readonly Tab[]): string {
 }
 
 /** What closing these tabs and panes would cost, in sentences; nothing when it is harmless. */
-export function lossesOf(panes: readonly Tab[]): string {
+export async function lossesOf(panes: readonly Tab[]): Promise<string> {
   const transfers = panes.reduce((sum, { sftpSessionId: id }) => sum + (id ? unfinishedCount(id) : 0), 0)
   return describe(
     { transfers, files: panes.flatMap(({ id }) => getFile(id) ?? []) },
-    describeSaves(
+    await describeSaves(
       // An editor's tab can have the same session, and ends no copies.
       panes.flatMap(({ type, sftpSessionId: id }) => (type === 'sftp' && id ? copiesOf(id) : [])),
     ),
@@ -109,12 +109,12 @@ export async function describeWork(endsAgents = true): Promise<string> {
  * Names the files that were saved in other programs and aren't on the server, whose copies stay on this computer until
  * the vault is closed, and those that are likely to be saved there again. `beside` lists what was saved under other names.
  */
-export function describeSaves(
+export async function describeSaves(
   copies: readonly Copy[],
   { isLocking = false, beside = [] }: { isLocking?: boolean; beside?: readonly string[] } = {},
-): string {
+): Promise<string> {
   const unsent = copies.filter(isUnsent)
-  const open = takeUntold(copies)
+  const open = await takeOpen(copies)
   const namesOf = (copies: readonly Copy[]) => listed(copies.map(({ remotePath }) => nameOf(remotePath)))
   const fate = isLocking
     ? ' and will be lost'

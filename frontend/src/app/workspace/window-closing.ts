@@ -2,7 +2,7 @@
 import { isWindowOpen, mainWindow } from '@/bridge'
 
 import { savesUnderWayIn, unsavedFiles, unsavedIds, useFileEditorStore } from '@/features/editor/store'
-import { allCopies, savedBeside, savesUnderWay, unsentCopies } from '@/features/programs/copies'
+import { allCopies, copiesInUse, isUnsent, savedBeside, savesUnderWay } from '@/features/programs/copies'
 import { asMoved, bringForward, canLeave } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
 import { allQueued, isQueueing, unfinishedCount } from '@/features/transfers/store'
@@ -50,7 +50,7 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
       files: unsavedFiles(),
       others: handsOver ? 0 : parkedUnsavedCount(),
     },
-    describeSaves(copies, { beside: await savedBeside(copies) }),
+    await describeSaves(copies, { beside: await savedBeside(copies) }),
     await describeWork(isLast),
   )
   const tabs = isLast ? getTabs() : getWindowSessionTabs(id)
@@ -61,13 +61,15 @@ const editorsSaved = () => savesUnderWayIn(Object.keys(useFileEditorStore.getSta
 
 /**
  * Asks before the vault closes. The vault's own question doesn't know what only this page does: its unsaved texts, and
- * what other programs have saved that isn't on the server.
+ * what other programs have saved that isn't on the server, or still have open.
  */
 export async function mayLoseUnsaved(): Promise<boolean> {
   await Promise.all([editorsSaved(), savesUnderWay()])
+  const inUse = await copiesInUse()
+  const copies = allCopies().filter(copy => isUnsent(copy) || inUse.includes(copy.watchId))
   const description = describe(
     { files: unsavedFiles(), others: parkedUnsavedCount() },
-    describeSaves(unsentCopies(), { isLocking: true }),
+    await describeSaves(copies, { isLocking: true }),
   )
   if (!description) return true
   const answer = await ask({ title: closing.question, description, isSudden: true })

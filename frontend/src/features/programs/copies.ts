@@ -52,16 +52,26 @@ export const unsentCopies = (sessionId?: string) =>
 
 export const copiesOf = (sessionId: string) => allCopies().filter(copy => copy.sessionId === sessionId)
 
+/**
+ * The watch ids of the copies that programs still have which velith has started. Somebody may be typing there, and not
+ * have saved yet.
+ */
+export const copiesInUse = async (): Promise<readonly string[]> =>
+  allCopies().length > 0 ? callCommand('sftp_list_copies_in_use').catch(() => []) : []
+
 const told = new WeakSet<object>()
 
 /**
- * Of these copies the ones that their programs are likely to save again. Each save counts once: otherwise a program that
- * hands its files to a window which is always open would have the person told of them at each closing.
+ * Of these copies the ones that their programs are likely to save again: those in use, and those that were saved. Of the
+ * latter each save counts once: otherwise a program that hands its files to a window which is always open would have the
+ * person told of them at each closing.
  */
-export function takeUntold(copies: readonly Copy[]) {
-  const untold = copies.filter(({ save }) => save?.state === 'saved' && !told.has(save))
-  for (const { save } of untold) told.add(save!)
-  return untold
+export async function takeOpen(copies: readonly Copy[]) {
+  const inUse = await copiesInUse()
+  const isUntold = ({ save }: Copy) => save?.state === 'saved' && !told.has(save)
+  const open = copies.filter(copy => !isUnsent(copy) && (inUse.includes(copy.watchId) || isUntold(copy)))
+  for (const { save } of open) if (save) told.add(save)
+  return open
 }
 
 /** What programs have saved beside these copies, such as a drawing in a format of their own. Nobody uploads that. */
