@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 
 import { connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
 import { freePort, openWindow, until } from './driver.mjs'
+import { chooseItem } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { rowAt } from './lists.mjs'
 import {
@@ -269,6 +270,26 @@ test("running forwards move to their host's new address only when the person say
   await window.sees('office leads to')
   await window.click('button', 'Stop office')
   await window.seesNoMore('office leads to') // no forward is left that could move
+  await closePopover()
+})
+
+test("a forward that is added from a terminal's menu starts once it is saved", async () => {
+  const port = await freePort()
+  await connect(window, 'office')
+  await pointer.moveTo(window, '.xterm')
+  pointer.click(3)
+  await chooseItem(window, 'Forward a port…')
+  await focusIsOn(window, 'Local port')
+  write(port)
+  press('Tab', 'Tab')
+  enter(ports.taken)
+  await leads(port)
+  await hasPrompt(window, 'office')
+  press('ctrl+shift+w')
+  await stripIs(window)
+  await window.click('button', 'Port forwarding, 1 port')
+  await window.click('button', 'Stop office')
+  await isShut(port)
   await closePopover()
 })
 

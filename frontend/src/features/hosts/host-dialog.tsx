@@ -28,6 +28,7 @@ import {
   hasForwardFaults,
   needsUser,
   newDraft,
+  newForward,
   payloadOf,
   usualUser,
   withAddress,
@@ -48,6 +49,7 @@ export function HostDialog({
   address = '',
   folderId = null,
   onAdded,
+  onForwarded,
   onClose,
 }: {
   host?: Host
@@ -55,6 +57,8 @@ export function HostDialog({
   address?: string
   folderId?: string | null
   onAdded?: (host: Host) => void
+  /** The dialog opens at a new port forward, and this gets the ids of those that were added. */
+  onForwarded?: (host: Host, ids: readonly string[]) => void
   onClose: () => void
 }) {
   // A notice can show another vault while the dialog is open. A new host still goes where it was begun: its password was
@@ -67,8 +71,10 @@ export function HostDialog({
       : withAddress(newDraft(folderId), address),
   )
   const [opened] = useState(host)
-  const [draft, setDraft] = useState(first)
-  const [isMoreOpen, setMoreOpen] = useState(first.jumpHostIds.length + first.forwards.length > 0)
+  const [draft, setDraft] = useState(() =>
+    onForwarded ? { ...first, forwards: [...first.forwards, newForward()] } : first,
+  )
+  const [isMoreOpen, setMoreOpen] = useState(draft.jumpHostIds.length + draft.forwards.length > 0)
   const identity = useVault(({ entries }) => draft.authType === 'identity' && entries.get(draft.identityId))
   const fields = useLeftFields()
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
@@ -91,6 +97,10 @@ export function HostDialog({
       chosenRoutes(first, draft, stickyRoutesOf(id)),
     )
     if (!host) onAdded?.(saved)
+    onForwarded?.(
+      saved,
+      draft.forwards.flatMap(({ stored, id }) => (stored ? [] : id)),
+    )
   }
 
   const save = () => {

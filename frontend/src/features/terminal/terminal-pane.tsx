@@ -1,4 +1,4 @@
-import { ClipboardPaste, Hand, Copy, FolderOpen, Search, Unplug } from 'lucide-react'
+import { ArrowRightLeft, ClipboardPaste, Hand, Copy, FolderOpen, Search, Unplug } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 
 import { callCommand } from '@/bridge'
@@ -10,6 +10,7 @@ import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { useAfter } from '@/ui/use-after'
 
+import { canWrite } from '../account/team-store'
 import { ConnectionStages } from '../connecting/connection-stages'
 import { ConnectionBand } from '../connecting/connection-band'
 import { EnterMark } from '../connecting/enter-mark'
@@ -28,6 +29,7 @@ import { BroadcastBand } from './broadcast-band'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
 import { ForwardBand } from './forward-band'
+import { ForwardDialog } from './forward-dialog'
 import { isForProgram } from './paste'
 import type { TerminalScreen } from './screen'
 import { useScreen } from './screens'
@@ -124,6 +126,7 @@ function Surface({
   const place = useRef<HTMLDivElement>(null)
   const findField = useRef<HTMLInputElement>(null)
   const [isFinding, setFinding] = useState(false)
+  const [isForwarding, setForwarding] = useState(false)
   const [hasSelection, setHasSelection] = useState(false)
   const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
   const hasAgent = useAgentOf(screen.sessionId) !== undefined
@@ -173,6 +176,12 @@ function Surface({
             icon: FolderOpen,
             onSelect: () => openFilesBeside(tab, host).catch(reportFailure('Could not open the files')),
           },
+          host &&
+            canWrite(host.teamId) && {
+              label: 'Forward a port…',
+              icon: ArrowRightLeft,
+              onSelect: () => setForwarding(true),
+            },
           ...paneEntries(tab),
         ]}
       >
@@ -189,6 +198,7 @@ function Surface({
           className="absolute inset-0 p-2 pr-0"
         />
       </ContextMenu>
+      {isForwarding && host && <ForwardDialog host={host} onClose={() => setForwarding(false)} />}
       {isFinding && (
         <FindField
           ref={findField}
