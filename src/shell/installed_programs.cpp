@@ -52,7 +52,9 @@ bool is_plain_word(std::string_view path) {
 std::vector<InstalledProgram> programs_for(const std::string& file_name) {
     const GlibOwned<char> type(g_content_type_guess(file_name.c_str(), nullptr, 0, nullptr));
     std::vector<InstalledProgram> programs;
-    GList* const found = g_app_info_get_all_for_type(type.get());
+    // Most files of a server's settings have names that tell no type, such as "hosts".
+    const bool is_known = !g_content_type_is_unknown(type.get());
+    GList* const found = g_app_info_get_all_for_type(is_known ? type.get() : "text/plain");
     for (const GList* item = found; item; item = item->next) {
         auto* const program = G_DESKTOP_APP_INFO(item->data);
         // A program that needs a terminal would be started without any.

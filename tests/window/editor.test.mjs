@@ -166,7 +166,7 @@ test('a file that was only touched on the server is saved without a question', a
   await closeTab('lab', 'hosts*')
 })
 
-test('a save that fails keeps the text, and one after a reconnect arrives', async () => {
+test('a save that fails keeps the text, and goes on after a reconnect', async () => {
   await inEditor()
   chmodSync(there.folder, 0o500)
   chmodSync(`${there.folder}/hosts`, 0o400)
@@ -183,9 +183,6 @@ test('a save that fails keeps the text, and one after a reconnect arrives', asyn
   await stripIs(window, 'lab, ended', 'hosts, unsaved*')
 
   await window.click('button', 'Reconnect')
-  await window.seesNoMore('Not saved')
-  await inEditor()
-  press('ctrl+s')
   await stripIs(window, 'lab', 'hosts*')
   assert.equal(onServer('hosts'), 'mine 1 theirs\n')
 })
@@ -205,9 +202,6 @@ test('half of a save that a lost line has left is replaced without a question', 
   await window.sees('Failed to write the whole file')
   line.rate.up = Infinity
   await window.click('button', 'Reconnect')
-  await window.seesNoMore('Not saved')
-  await inEditor()
-  press('ctrl+s')
   await stripIs(window, 'lab', 'hosts', 'long*')
   assert.equal(onServer('fixed/long'), `new ${text}`)
   await closeTab('lab', 'hosts*')
