@@ -7,8 +7,8 @@
 namespace velith::shell {
 
 // A key belongs to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a
-// session, a pasted text), the key waits, unless a question comes between. If nothing is there to take it, it
-// is dropped, and so is what follows within half a second.
+// session, a pasted text, a command from the files), the key waits, unless a question comes between. If
+// nothing is there to take it, it is dropped, and so is what follows within half a second.
 //
 // These are the keys that are typed while their tab moves to another window. For the main thread only.
 class KeysForMovedTab {

@@ -1,5 +1,6 @@
 // The ways to a host's files, and what becomes of their tab.
 import assert from 'node:assert/strict'
+import { chmodSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
@@ -13,6 +14,7 @@ import {
   pick,
   pointer,
   press,
+  shows,
   storeHost,
   write,
 } from './person.mjs'
@@ -234,6 +236,43 @@ test("a terminal's menu opens the files beside it", async () => {
   await here.hasKeys()
   press('ctrl+shift+w')
   await hasPrompt(window, 'lab')
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+})
+
+test('a folder opens in a terminal and a script runs there, once, whatever the shell', async t => {
+  t.after(() => line.changeShell('bash'))
+  await openFiles(window)
+  const name = "it's \\ here"
+  const folder = await there.show({ [`${name}/run me`]: '#!/bin/sh\necho "ran in $PWD"\n' }, folder =>
+    chmodSync(`${folder}/${name}/run me`, 0o755),
+  )
+  const choose = async item => {
+    press('shift+F10')
+    await chooseItem(window, item)
+  }
+  for (const shell of [['bash'], ['dash'], ['ash', '/usr/bin/busybox']]) {
+    line.changeShell(...shell)
+    await there.isOnRow(name)
+    await choose('Open in terminal')
+    enter('pwd; cd /') // before the shell is there
+    await shows(window, `\n${folder}/${name}\n`)
+    press('ctrl+d')
+    await window.click('button', 'Reconnect')
+    await hasPrompt(window, 'lab (1)')
+    enter('pwd')
+    await shows(window, '\n/home/anna\n')
+    press('ctrl+shift+w')
+    await there.hasKeys()
+
+    press('Return')
+    await there.isOnRow('run me')
+    await choose('Run in terminal')
+    await shows(window, `\nran in ${folder}/${name}\n`)
+    press('ctrl+shift+w')
+    await there.hasKeys()
+    press('BackSpace')
+  }
   press('ctrl+shift+w')
   await becomes(tabTypes, [])
 })

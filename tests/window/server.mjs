@@ -45,6 +45,11 @@ export async function startServer(config = '') {
       inside('sh', '-c', `rm -f /etc/.pwd.lock /etc/shadow-; printf '${rules}' >/etc/pam.d/passwd`)
       inside('sed', '-Ei', 's/^(anna:[^:]*):[0-9]*/\\1:0/', '/etc/shadow')
     },
+    /** The user's shell from the next sign-in on. Some programs are another shell by another name. */
+    changeShell(name, program = `/usr/bin/${name}`) {
+      inside('ln', '-sfn', program, `/etc/${name}`)
+      inside('sed', '-i', `s|^\\(anna:.*:\\).*|\\1/etc/${name}|`, '/etc/passwd')
+    },
     /** Makes it a host that lacks these programs. */
     hide(...names) {
       for (const name of names) inside('mount', '--bind', '/dev/null', `/usr/bin/${name}`)

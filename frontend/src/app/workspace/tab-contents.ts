@@ -4,6 +4,7 @@ import { closeFile, getFile, openTab, packFile, unpackFile, type PackedFile } fr
 import { remoteBrowser } from '@/features/files/browsers'
 import { editorConnector, filesConnector, leaveFileTab, takeOverFileTab } from '@/features/files/connect'
 import { copiesOf, type Copy } from '@/features/programs/copies'
+import { useHosts } from '@/features/hosts/store'
 import { agentTabs, type AgentTab } from '@/features/session/agent-tabs'
 import { useConnectionStore, type Connection } from '@/features/session/connections'
 import { focusedPaneOf, focusPane, takeKeysFor } from '@/features/session/focus'
@@ -11,7 +12,12 @@ import { paneTabIds } from '@/features/session/pane-tree'
 import { useSessionStore } from '@/features/session/store'
 import { setTabContents } from '@/features/session/tab-actions'
 import type { Tab, TabType } from '@/features/session/types'
-import { leaveTerminal, takeOverTerminal, terminalConnector } from '@/features/terminal/connect'
+import {
+  leaveTerminal,
+  openTerminals,
+  takeOverTerminal,
+  terminalConnector,
+} from '@/features/terminal/connect'
 import type { TerminalSize } from '@/features/terminal/screen'
 import { isQueueing } from '@/features/transfers/store'
 import type { TabState, Travel } from '@/features/windows/hand-over'
@@ -40,6 +46,10 @@ setTabContents({
     (tab.sftpSessionId !== null &&
       (isQueueing(tab.sftpSessionId) || copiesOf(tab.sftpSessionId).some(isUploading))),
   askBeforeLoss,
+  async runInTerminal(hostId, command) {
+    const host = useHosts.getState().hosts.get(hostId)
+    if (host) await openTerminals([host], command)
+  },
 })
 
 interface State extends TabState {

@@ -38,6 +38,7 @@ import {
 import { isArchive, whyNotPackable, whyNotReadable } from './archive-names'
 import { extract } from './archives'
 import { stayingChoice, writableFolder, type Browser } from './browser'
+import { openingTerminal, runningInTerminal } from './in-terminal'
 import { withTargetModes } from './permissions-dialog'
 import { switchOffered, switchPrivilege } from './privilege'
 import type { Entry } from './side'
@@ -137,6 +138,7 @@ export function rowCommands(pane: Pane): MenuEntries {
         shortcut: 'Shift+F4',
         onSelect: () => chooseProgram(pane, entry),
       },
+    entry.isDir ? openingTerminal(side, entry.path) : runningInTerminal(side, entry),
     'line',
     transferCommand(pane),
     sessionId !== undefined && {
@@ -189,7 +191,7 @@ export function rowCommands(pane: Pane): MenuEntries {
 /** What can be done in the folder now. */
 export function folderCommands(pane: Pane): MenuEntries {
   const { browser, ask } = pane
-  const { side, path } = browser.getState()
+  const { side, path, archive } = browser.getState()
   const { sessionId } = side
   const { showHiddenFiles } = useSettingsStore.getState()
   const disabled = !writableFolder(browser.getState())
@@ -216,6 +218,7 @@ export function folderCommands(pane: Pane): MenuEntries {
       onSelect: () => pasteFiles(sessionId, path).catch(reportFailure('Could not upload')),
     },
     'line',
+    !archive && openingTerminal(side, path),
     { label: 'Read again', icon: RotateCw, shortcut: 'F5', onSelect: () => void browser.readAgain() },
     {
       label: 'Hidden files',

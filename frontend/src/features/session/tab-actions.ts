@@ -10,7 +10,7 @@ const sessions = () => useSessionStore.getState()
 
 const blank = { title: 'New tab', type: 'welcome', status: 'connected' } as const
 
-/** What the features that live in tabs do when these close. */
+/** What the features that live in tabs do with these. */
 interface TabContents {
   /** Ends what the tab holds. Nobody waits for a host that no longer answers. */
   disconnect(tab: Tab): void
@@ -18,6 +18,8 @@ interface TabContents {
   /** This page is in the middle of something for the tab that no other could finish. */
   isBusyHere(tab: Tab): boolean
   askBeforeLoss(what: string, panes: readonly Tab[], close: () => void): void
+  /** Opens a terminal of the host, and types the command once its shell waits for one. */
+  runInTerminal(hostId: string, command: string): Promise<unknown>
 }
 
 let contents: TabContents
@@ -28,6 +30,8 @@ export const setTabContents = (given: TabContents) => void (contents = given)
 export const isBusyHere = (tab: Tab) => contents.isBusyHere(tab)
 
 export const reconnectTab = (tab: Tab) => contents.reconnect(tab)
+
+export const runInTerminal = (hostId: string, command: string) => contents.runInTerminal(hostId, command)
 
 export const canBePane = ({ type }: Tab) => ['ssh', 'sftp', 'welcome'].includes(type)
 

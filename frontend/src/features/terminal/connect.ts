@@ -22,12 +22,19 @@ const sessions = () => useSessionStore.getState()
 
 export const terminalConnector = connectorOf({ type: 'ssh', open, end, abandon })
 
+/** The commands that new terminals begin with, by their tabs, until they are connected for the first time. */
+const firstCommands = new Map<string, string>()
+
 /** Opens a terminal for each host, in tabs of their own, and shows the last. */
-export async function openTerminals(hosts: Host[]): Promise<void> {
+export async function openTerminals(hosts: Host[], command?: string): Promise<void> {
   const open = async (host: Host) => {
     const tab = sessions().createTab(hostTab('ssh', host))
     const shown = tab.then(({ id }) => host === hosts.at(-1) && sessions().setActiveTab(id))
-    await Promise.all([holdKeys(shown), tab.then(({ id }) => terminalConnector.connect(id, host))])
+    const connected = tab.then(({ id }) => {
+      if (command) firstCommands.set(id, command)
+      return terminalConnector.connect(id, host)
+    })
+    await Promise.all([holdKeys(shown), connected])
   }
   await Promise.all(hosts.map(open))
 }
@@ -55,7 +62,8 @@ async function open({ tabId, host, input, isWanted }: Attempt) {
       },
     })
     if (!isWanted()) return void end({ sshSessionId: sessionId })
-    screen.start()
+    screen.start(firstCommands.get(tabId))
+    firstCommands.delete(tabId)
     if (follows) forget(follows)
     const connected = JSON.parse(answer) as {
       sessionLog: SessionLogStatus | null

@@ -2,12 +2,14 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
+import { toast } from '@/ui/notices'
 
 import { pause } from '../prompts/quiet-keys'
 import { usePrompts, type Prompt } from '../prompts/store'
 import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { LatestCommand } from './latest-command'
+import { shellWaits } from './shell-prompt'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
 import { useScreens } from './screens'
@@ -103,14 +105,39 @@ export class TerminalScreen {
   ready = () => Promise.all(this.#listeners)
 
   /** For a session that this screen has followed from its beginning, once it is connected. */
-  start() {
+  start(command = '') {
     this.#isStarted = true
-    const typed = this.#behind ?? []
-    this.#behind = undefined
-    for (const next of typed) next()
+    if (command) void this.#begin(command)
+    else this.#letGo()
     this.sized = this.#tellSize()
     this.sized.catch(ignore)
     this.#acknowledge(0)
+  }
+
+  /** Types the command once the shell is there. What the person types meanwhile comes after it. */
+  async #begin(command: string) {
+    let printed = performance.now()
+    const listener = this.term.onWriteParsed(() => (printed = performance.now()))
+    let isReady: boolean | undefined
+    while (isReady === undefined && !this.#isClosed) {
+      await new Promise(resolve => setTimeout(resolve, 100))
+      const hasTyped = this.#behind!.length > 0
+      isReady = !this.hasEnded && shellWaits(this.term, performance.now() - printed, hasTyped)
+    }
+    listener.dispose()
+    if (this.#isClosed) return
+    if (isReady) {
+      // As a paste, since some shells complete quotes that are typed.
+      this.#typing.type(asSentTo(this.term, `\x1b[200~${command}\x1b[201~`) + '\r')
+      this.latestCommand.noteInput(`${command}\r`)
+    } else if (!this.hasEnded) toast.info(`This was not run, since no shell prompt came first: ${command}`)
+    this.#letGo()
+  }
+
+  #letGo() {
+    const typed = this.#behind ?? []
+    this.#behind = undefined
+    for (const next of typed) next()
   }
 
   /** For a session that runs already, or has ended. With the size that its last terminal had, where that is known. */
@@ -171,14 +198,14 @@ export class TerminalScreen {
     for (const input of this.#inputs) input.dispose()
   }
 
-  /** What waits for something that was asked for before it: for the session itself, or for a text to paste. */
+  /** What waits for something that was asked for before it: for the session itself, its shell, or a text to paste. */
   #behind: (() => unknown)[] | undefined = []
   #lastMissed = -Infinity
 
   /**
    * Notes that a key came to nothing. A key belongs to what had the keyboard when it was pressed. If that is still on its
-   * way (a tab, a pane, a session, a pasted text), the key waits, unless a question comes between. If nothing is there to
-   * take it, it is dropped, and so is what follows within half a second.
+   * way (a tab, a pane, a session, a pasted text, a command from the files), the key waits, unless a question comes
+   * between. If nothing is there to take it, it is dropped, and so is what follows within half a second.
    */
   missKey(time = performance.now()) {
     this.#lastMissed = Math.max(this.#lastMissed, time)
