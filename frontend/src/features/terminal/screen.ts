@@ -118,12 +118,17 @@ export class TerminalScreen {
   async #begin(command: string) {
     let printed = performance.now()
     const listener = this.term.onWriteParsed(() => (printed = performance.now()))
+    let typedFrom: number | undefined
     let isReady: boolean | undefined
+    this.#awaitsShell = true
     while (isReady === undefined && !this.#isClosed) {
       await new Promise(resolve => setTimeout(resolve, 100))
-      const hasTyped = this.#behind!.length > 0
-      isReady = !this.hasEnded && shellWaits(this.term, performance.now() - printed, hasTyped)
+      const now = performance.now()
+      typedFrom = this.#behind!.length > 0 ? (typedFrom ?? now) : undefined
+      const held = typedFrom === undefined ? undefined : now - typedFrom
+      isReady = !this.hasEnded && shellWaits(this.term, now - printed, held)
     }
+    this.#awaitsShell = false
     listener.dispose()
     if (this.#isClosed) return
     if (isReady) {
@@ -200,6 +205,7 @@ export class TerminalScreen {
 
   /** What waits for something that was asked for before it: for the session itself, its shell, or a text to paste. */
   #behind: (() => unknown)[] | undefined = []
+  #awaitsShell = false
   #lastMissed = -Infinity
 
   /**
@@ -259,7 +265,9 @@ export class TerminalScreen {
     if (this.hasEnded) return void (isReport || text === '\r' || this.missKey()) // Enter connects anew
     if (isReport) return void (this.#history || this.#typing.report(text))
     if (this.#misses(time)) return
-    if (this.#behind) return void this.#behind.push(() => this.#input(text, false))
+    // Enter and Ctrl+C answer a start-up file that waits, and to a shell they are no part of a line.
+    const passes = this.#awaitsShell && this.#behind?.length === 0 && /^[\r\x03]$/.test(text)
+    if (this.#behind && !passes) return void this.#behind.push(() => this.#input(text, false))
     this.#typing.type(text)
     this.latestCommand.noteInput(text)
     const { screens } = useScreens.getState()

@@ -4,20 +4,26 @@ import { expect, test } from 'vitest'
 import { shellWaits } from './shell-prompt'
 
 test.each([
-  ['bash', '\x1b[?2004hanna@web1:~$ ', 0, false, true],
-  ['dash', '$ ', 300, false, true],
-  ['BusyBox', 'Welcome\r\n\x1b[1;34m~\x1b[m # \x1b[6n', 300, true, true],
-  ['an older bash', '[root@web1 ~]# ', 300, false, true],
-  ['a prompt with a sign of its own', '~/site ❯ ', 300, false, true],
-  ['a prompt that may go on', '$ ', 100, true, undefined],
-  ['a slow start-up file', 'Last login: today\r\n', 9000, true, undefined],
-  ['a question', 'Current password: ', 9000, false, undefined],
-  ['an answer that is being typed', 'Current password: ', 1000, true, undefined],
-  ['an answer', 'Current password: ', 2000, true, false],
-  ['a terminal program', '\x1b[?1049h\x1b[?2004h$ ', 2000, true, false],
-  ['a command that never prompts', 'Deploying\r\n', 60_000, false, false],
-])('%s: the shell waits: %5$s', async (_, output, quiet, hasTyped, expected) => {
+  ['bash', '\x1b[?2004hanna@web1:~$ ', 0, undefined, true],
+  ['dash', '$ ', 300, undefined, true],
+  ['BusyBox', 'Welcome\r\n\x1b[1;34m~\x1b[m # \x1b[6n', 300, 100, true],
+  ['an older bash', '[root@web1 ~]# ', 300, undefined, true],
+  ['an older zsh', 'web1% ', 300, undefined, true],
+  ['tcsh', 'anna@web1:~> ', 300, undefined, true],
+  ['a prompt with a sign of its own', '~/site ❯ ', 300, undefined, true],
+  ['a prompt that may go on', '$ ', 100, 100, undefined],
+  ['a slow start-up file', 'Last login: today\r\n', 9000, 100, undefined],
+  ['a question', 'Current password: ', 9000, undefined, undefined],
+  ['a key to press', 'Press <Enter>', 9000, undefined, undefined],
+  ['a menu', '1) web1  2) web2\r\nYour choice> ', 9000, undefined, undefined],
+  ['progress', 'Updating 45%', 9000, undefined, undefined],
+  ['an answer that is being typed', 'Current password: ', 1000, 100, undefined],
+  ['an answer', 'Current password: ', 2000, 100, false],
+  ['a terminal program', '\x1b[?1049h\x1b[?2004h$ ', 0, 100, false],
+  ['a start-up file that prints on and on', 'line 9\r\n', 0, 10_000, false],
+  ['a command that never prompts', 'Deploying\r\n', 60_000, undefined, false],
+])('%s: the shell waits: %5$s', async (_, output, quiet, held, expected) => {
   const term = new Terminal()
   await new Promise<void>(done => term.write(output, done))
-  expect(shellWaits(term, quiet, hasTyped)).toBe(expected)
+  expect(shellWaits(term, quiet, held)).toBe(expected)
 })

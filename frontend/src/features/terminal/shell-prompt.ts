@@ -9,23 +9,28 @@ const silent = 10_000
 /** Nobody waits for the command any more. */
 const forgotten = 60_000
 
-/** As in "$ ", "web1:~# " and "~ ❯ ". Questions end in a colon, a bracket or a question mark. */
-const prompt = /[#%»›❯\p{S}\p{Co}]\s*$/u
+/**
+ * As in "$ ", "web1:~# ", "web1% " and "anna@web1:~> ". Elsewhere a ">" ends a question ("Press <Enter>", "Choice> "), and
+ * a "%" tells how far something is.
+ */
+const prompt = /([#$»›❯➜\p{Co}]|(^|\s)([^\d\s]\S*)?%|(^|[\s:])[~/]\S*>)\s*$/u
 
 /**
  * Whether a new session's shell waits for a line. Shells tell that by switching on the marks around pastes. dash, BusyBox
  * and bash before 5.1 don't, so there it is seen by the prompt. False when something else waits for the person, such as a
- * question of a start-up file, and nothing while neither is clear. `quiet` says for how many ms nothing was printed.
+ * question of a start-up file, and nothing while neither is clear. `quiet` says for how many ms nothing was printed, and
+ * `held` for how many the person's keys have waited, if there are any.
  */
 export function shellWaits(
   { buffer: { active }, modes }: Pick<Terminal, 'buffer' | 'modes'>,
   quiet: number,
-  hasTyped: boolean,
+  held?: number,
 ): boolean | undefined {
   const isFull = active.type === 'alternate' // a program that a start-up file has started, such as tmux
   const line = active.getLine(active.baseY + active.cursorY)
   const text = line?.translateToString(true, 0, active.cursorX) ?? ''
   if (!isFull && (modes.bracketedPasteMode || (quiet >= whole && prompt.test(text)))) return true
-  const patience = !hasTyped ? forgotten : isFull || text ? asked : silent
-  return quiet >= patience ? false : undefined
+  if (held === undefined) return quiet >= forgotten ? false : undefined
+  const isAnswer = isFull || (text && quiet >= asked) || Math.max(quiet, held) >= silent
+  return isAnswer ? false : undefined
 }
