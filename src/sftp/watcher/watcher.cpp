@@ -161,7 +161,10 @@ Result<ActiveWatcher, AppError> FileWatcherManager::reopen(const shell::App& app
     if (watcher->is_stopped)
         return Fail(AppError::NotFound("Watcher vanished during reopen"));
     TRY(start_program(app, watcher, program_path));
-    return watcher->info();
+    auto info = watcher->info();
+    info.programPath = program_path;
+    watcher->set_info(info);
+    return info;
 }
 
 Result<void, AppError> FileWatcherManager::write_and_suppress(const std::string& watch_id,

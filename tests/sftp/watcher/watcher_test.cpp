@@ -232,6 +232,9 @@ TEST_F(HandedOver, FilesAreInUseForAsLongAsTheWindowIsOpen) {
     open(path("window"));
     ASSERT_TRUE(comes_true([&] { return fs::exists(path("open")); }));
     put("other", "");
+    put("viewer", "#!/bin/sh\n");
+    output_of("chmod +x " + path("viewer"));
+    try_open(path("viewer"), "s", "other");
     try_open(path("window"), "s", "other");
     const auto count = fmt::format("pgrep -c -P {} -x window", ::getpid());
     EXPECT_TRUE(comes_true([&] { return output_of(count) == "1\n"; }));
