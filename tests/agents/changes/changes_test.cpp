@@ -317,6 +317,7 @@ TEST_F(Changes, OfATeamReachWhatGoesThroughItsJumpHosts) {
 
 TEST_F(Changes, BySomebodyElseOfWhereAServerLeadsNeedTheUsersWord) {
     const SshServer other;
+    call("agents_set_tree", {{"tree", json::Object()}});
     const auto lead_to = [&](int port, std::vector<std::string> jump_hosts) {
         load_host("web", {.name = "web",
                           .host = "127.0.0.1",
