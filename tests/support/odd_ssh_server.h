@@ -12,6 +12,7 @@ namespace velith::support {
 //   questions=[...]    asks these in rounds, a list of lists of (text, whether the answer is shown)
 //   methods="a,b"      takes only these
 //   refuse={...}       says no to "shell", "exec" or "subsystem"
+//   one_channel=True   says no to a channel while there is another
 //   goodbye="text"     hangs up with these words when it is asked for a command
 //   rude="text"        hangs up with these words when it is sent a password
 //   expired="text"     answers a password with the wish for a new one, in these words
@@ -73,7 +74,8 @@ class Server(paramiko.ServerInterface):
         return self.ask()
 
     def check_channel_request(self, kind, number):
-        return paramiko.OPEN_SUCCEEDED
+        is_full = wish('one_channel') and self.transport._channels.values()
+        return paramiko.OPEN_FAILED_RESOURCE_SHORTAGE if is_full else paramiko.OPEN_SUCCEEDED
 
     def check_channel_pty_request(self, *terminal):
         return True

@@ -22,6 +22,9 @@ class ChannelPump {
 
     Sink& sink() const { return *sink_; }
 
+    // Whether the server has closed the channel.
+    bool is_closed() const { return is_closed_; }
+
     // Passes on the data that was held back, if the sink has room by now. True when there was some.
     bool read();
     // Sends at most this much and tells how much it was.

@@ -122,7 +122,11 @@ struct PasswordForQuestions {
 struct Question {
     std::function<int(ssh_channel)> ask;
     bool may_be_refused = false;
+    bool may_be_ignored = false; // then the opening ends with that error
 };
+
+// How long a server may take to answer a question that it need not know, and then to close the channel.
+constexpr std::chrono::seconds patience{5};
 
 const Question open_session{ssh_channel_open_session};
 
@@ -134,11 +138,15 @@ struct Opening {
     std::stop_source given_up;
     std::size_t next = 0;
     std::unique_ptr<ChannelPump> pump = nullptr;
+    Deadline answer_due = {}; // of a question that may be ignored
+    Deadline closing_due = {};
 
     std::optional<Answer<void>> operator()() {
         if (!pump)
             pump = std::make_unique<ChannelPump>(thread.session().get(), thread.session().flood_guard(),
                                                  std::move(sink));
+        if (closing_due)
+            return wait_until_closed();
         for (; next < questions.size(); ++next) {
             // The first question opens the channel and is asked to its end even when the caller has given up:
             // else the server keeps half a channel.
@@ -146,12 +154,30 @@ struct Opening {
                 return Fail(ConnectionError{Kind::cancelled, "Cancelled"}); // nobody waits for this
             const int answer = questions[next].ask(pump->channel());
             if (answer == SSH_AGAIN)
-                return std::nullopt;
+                return questions[next].may_be_ignored ? wait_for_answer() : std::nullopt;
             if (answer != SSH_OK && !questions[next].may_be_refused)
                 return Fail(thread.error());
         }
         thread.add(std::move(pump));
         return Answer<void>();
+    }
+
+    // The library asks nothing else on a channel that waits for an answer, so the caller needs another one.
+    // Some servers allow only one at a time.
+    std::optional<Answer<void>> wait_for_answer() {
+        const auto now = std::chrono::steady_clock::now();
+        answer_due = answer_due.value_or(now + patience);
+        if (now < *answer_due)
+            return std::nullopt;
+        ssh_channel_close(pump->channel());
+        closing_due = now + patience;
+        return wait_until_closed();
+    }
+
+    std::optional<Answer<void>> wait_until_closed() const {
+        if (!pump->is_closed() && std::chrono::steady_clock::now() < *closing_due)
+            return std::nullopt;
+        return Fail(ConnectionError{Kind::ignored, "The server doesn't answer"});
     }
 };
 
@@ -271,9 +297,6 @@ std::optional<std::chrono::steady_clock::time_point> SshConnection::last_heard()
     return thread_->last_heard();
 }
 
-// How long a server may take to answer the request for a language, which it need not know.
-constexpr std::chrono::seconds locale_patience{5};
-
 SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const std::stop_token& stop,
                                                 Deadline deadline) {
     Question ask_terminal{[terminal](ssh_channel channel) {
@@ -286,11 +309,10 @@ SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const 
         const Question tell_locale{[locale = terminal.locale](ssh_channel channel) {
                                        return ssh_channel_request_env(channel, "LANG", locale.c_str());
                                    },
-                                   true};
-        const auto soon = std::chrono::steady_clock::now() + locale_patience;
-        auto opened = open_channel(*thread_, {open_session, ask_terminal, tell_locale, ask_shell}, stop,
-                                   deadline ? std::min(*deadline, soon) : soon);
-        if (opened || opened.error().kind != ConnectionError::Kind::timed_out)
+                                   true, true};
+        auto opened =
+            open_channel(*thread_, {open_session, ask_terminal, tell_locale, ask_shell}, stop, deadline);
+        if (opened || opened.error().kind != Kind::ignored)
             return opened;
         // A server that doesn't know environment variables may never answer: the next try sends none.
     }

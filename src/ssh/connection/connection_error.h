@@ -12,6 +12,7 @@ struct ConnectionError {
         timed_out,
         lost,    // the connection is gone
         refused, // the server said no; the connection lives on
+        ignored, // the server doesn't answer a question that it need not know; the connection lives on
         other,
     };
 

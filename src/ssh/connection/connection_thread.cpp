@@ -251,6 +251,8 @@ void ConnectionThread::wait() {
         timeout =
             static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(heartbeat_->next() - now).count());
     }
+    if (!steps_.empty()) // a step can have a time limit of its own
+        timeout = timeout < 0 ? 1000 : std::min(timeout, 1000);
     std::vector<pollfd> polls{session_->wish(), {waker_->descriptor(), POLLIN, 0}};
     for (auto& pump : pumps_)
         pump->sink().add_polls(polls);

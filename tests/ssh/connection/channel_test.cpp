@@ -81,17 +81,33 @@ TEST(Channel, TellsTheServerTheUsersLocale) {
     EXPECT_TRUE(read_all(*shell).contains("<sv_SE.UTF-8>"));
 }
 
+// Longer than a server has to answer about the locale.
+TEST(Channel, WaitsForASlowSessionAndOpensNoSecondOne) {
+    const SshServer server("AcceptEnv LANG\nMaxSessions 1");
+    server.as_root("echo 'session required pam_exec.so /bin/sleep 6' >>/etc/pam.d/sshd");
+    const auto connection = sign_in(server);
+    const auto shell = connection->open_shell({.locale = "sv_SE.UTF-8"}, {});
+    ASSERT_TRUE(shell) << shell.error().text;
+    EXPECT_TRUE((*shell)->write_all(as_bytes("echo \"<$LANG>\"; exit\n")));
+    EXPECT_TRUE(read_all(**shell).contains("<sv_SE.UTF-8>"));
+}
+
 TEST(Channel, OpensAShellAlsoWhereNobodyAnswersAboutTheLocale) {
     const OddSshServer server(R"(
-import paramiko
+import paramiko, threading
+one_channel = True
 handlers = paramiko.Transport._channel_handler_table
 answer = handlers[paramiko.common.MSG_CHANNEL_REQUEST]
 handlers[paramiko.common.MSG_CHANNEL_REQUEST] = \
     lambda channel, message: b'\x03env' in message.asbytes() or answer(channel, message)
+close = handlers[paramiko.common.MSG_CHANNEL_CLOSE]
+handlers[paramiko.common.MSG_CHANNEL_CLOSE] = \
+    lambda channel, message: threading.Timer(0.5, close, [channel, message]).start()
 )");
     const auto connection = connect(server.port());
     ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
-    EXPECT_TRUE(connection->open_shell({.locale = "sv_SE.UTF-8"}, {}));
+    const auto shell = connection->open_shell({.locale = "sv_SE.UTF-8"}, {});
+    EXPECT_TRUE(shell) << shell.error().text;
 }
 
 TEST(Channel, KeepsWhatCameBeforeTheLineWasLost) {
