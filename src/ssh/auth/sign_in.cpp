@@ -104,6 +104,38 @@ parse(const KeyLogin& login, const std::optional<DecryptionListener>& listener, 
     return std::move(*key);
 }
 
+// What the server has answered to a login.
+struct Answers {
+    std::optional<std::vector<std::string>> methods; // that it accepts; unset until it names them
+    SignInAnswer::Kind last{};
+    std::string refusal;
+    std::string said; // with its last answer
+    bool has_accepted_key = false;
+
+    bool takes(std::string_view method) const {
+        return methods && std::ranges::find(*methods, method) != methods->end();
+    }
+
+    bool takes_password() const { return takes("password") || takes("keyboard-interactive"); }
+};
+
+// Why nobody was let in, once there is nothing left to offer.
+SignInError refusal_of(const Answers& answers, const char* wanted_key) {
+    const auto& [methods, last, refusal, said, has_accepted_key] = answers;
+    if (answers.takes("publickey") && !answers.takes_password())
+        return {Kind::told, wanted_key};
+    // When the page gets one of these texts, it asks for a password to use together with the key.
+    if (has_accepted_key && answers.takes_password())
+        return {Kind::told, refusal.empty() ? key_and_password : key_not_password};
+    // With this one it asks for another login, as after any refusal.
+    if (last == SignInAnswer::Kind::denied && !said.empty())
+        return {Kind::told, fmt::format("{}. The host said: \"{}\"", refusal, said)};
+    if (refusal.empty())
+        return {Kind::refused,
+                fmt::format("The server takes none of this login's methods ({})", fmt::join(*methods, ", "))};
+    return {Kind::refused, refusal};
+}
+
 } // namespace
 
 Result<Proof, SignInError> sign_in(SshConnection& connection,
@@ -113,14 +145,8 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
     const char* wanted_key = keys.empty()                ? key_first
                              : keys.front()->has_expired ? new_certificate_first
                                                          : other_key_first;
-    std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
-    SignInAnswer::Kind last{};
-    std::string refusal;
-    std::string said; // by the server, of its last answer
-    bool has_accepted_key = false;
-    const auto takes = [&](std::string_view method) {
-        return methods && std::ranges::find(*methods, method) != methods->end();
-    };
+    Answers answers;
+    auto& [methods, last, refusal, said, has_accepted_key] = answers;
     const auto is_in = [&](SshConnection::Answer<SignInAnswer> answer) -> Result<bool, SignInError> {
         if (!answer)
             return Fail(reason_of(connection, answer.error()));
@@ -136,7 +162,7 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
     };
 
     for (;;) {
-        if (!keys.empty() && (!methods || takes("publickey"))) {
+        if (!keys.empty() && (!methods || answers.takes("publickey"))) {
             // The key is offered without asking for the methods first: that would cost a round trip, and a
             // refusal tells them too.
             if (TRY(is_in(connection.sign_in_with_key(keys.front(), stop))))
@@ -144,7 +170,7 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
             if (last == SignInAnswer::Kind::partial) {
                 has_accepted_key = true;
                 keys = {}; // any entry left is the same key without its certificate
-            } else if (takes("publickey") || methods->empty()) {
+            } else if (answers.takes("publickey") || methods->empty()) {
                 keys = keys.subspan(1);
                 refusal = "Public key authentication failed";
             } // else the server wants another method first, and may take the same key later
@@ -155,11 +181,11 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
             if (TRY(is_in(connection.sign_in_with_nothing(stop))))
                 return Proof::none;
         } else if (password && (has_accepted_key || !keys.empty() || !password_needs_key) &&
-                   (takes("password") || takes("keyboard-interactive"))) {
+                   answers.takes_password()) {
             // A key that is left here is one that the server may want after the password.
             const auto* once = std::exchange(password, nullptr);
-            if (TRY(is_in(takes("password") ? connection.sign_in_with_password(*once, stop)
-                                            : connection.sign_in_by_questions(*once, stop)))) {
+            if (TRY(is_in(answers.takes("password") ? connection.sign_in_with_password(*once, stop)
+                                                    : connection.sign_in_by_questions(*once, stop)))) {
                 if (password_needs_key && !has_accepted_key)
                     return Fail(SignInError{Kind::told, password_alone});
                 return has_accepted_key ? Proof::key : Proof::password;
@@ -167,21 +193,8 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
             if (last == SignInAnswer::Kind::denied)
                 refusal = "Password authentication failed";
         } else
-            break;
+            return Fail(refusal_of(answers, wanted_key));
     }
-    const bool takes_password = takes("password") || takes("keyboard-interactive");
-    if (takes("publickey") && !takes_password)
-        return Fail(SignInError{Kind::told, wanted_key});
-    // When the page gets one of these texts, it asks for a password to use together with the key.
-    if (has_accepted_key && takes_password)
-        return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
-    // With this one it asks for another login, as after any refusal.
-    if (last == SignInAnswer::Kind::denied && !said.empty())
-        return Fail(SignInError{Kind::told, fmt::format("{}. The host said: \"{}\"", refusal, said)});
-    if (refusal.empty())
-        refusal =
-            fmt::format("The server takes none of this login's methods ({})", fmt::join(*methods, ", "));
-    return Fail(SignInError{Kind::refused, std::move(refusal)});
 }
 
 Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, const Login& login,
