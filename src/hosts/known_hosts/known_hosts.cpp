@@ -50,11 +50,12 @@ bool KnownHosts::is_approved(std::string_view host_id, std::string_view identity
     });
 }
 
-std::optional<std::string> KnownHosts::last_seen(std::string_view host_id, std::string_view endpoint) const {
-    for (const auto& approval : approvals)
-        if (approval.hostId == host_id && approval.identityId.empty() && approval.endpoint == endpoint)
-            return approval.fingerprint;
-    return std::nullopt;
+std::optional<std::string> KnownHosts::last_seen(const std::string& host_id,
+                                                 std::string_view endpoint) const {
+    const auto last = lastKeys.find(host_id);
+    return last != lastKeys.end() && last->second.endpoint == endpoint
+               ? std::optional(last->second.fingerprint)
+               : std::nullopt;
 }
 
 void KnownHosts::approve(Approval approval) {
@@ -83,3 +84,5 @@ void KnownHosts::forget(std::string_view hostname, std::uint16_t port,
 }
 
 } // namespace velith::ssh::known_hosts
+    std::erase_if(lastKeys,
+                  [&](const auto& last) { return is_meant(last.second.endpoint, last.second.fingerprint); });

@@ -49,7 +49,7 @@ BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed, type))
 // the server stays the same. There is at most one for a host and an identity.
 struct Approval {
     std::string hostId;
-    std::string identityId; // empty for a team's host by itself, of which it tells the key that was last seen
+    std::string identityId;
     std::string endpoint;
     std::string fingerprint;
 
@@ -58,10 +58,21 @@ struct Approval {
 BOOST_DESCRIBE_STRUCT(Approval, (), (hostId, identityId, endpoint, fingerprint))
 
 // What one account trusts on this device.
+// The key that a host had when it was last reached, by whichever way.
+struct LastKey {
+    std::string endpoint;
+    std::string fingerprint;
+
+    bool operator==(const LastKey&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(LastKey, (), (endpoint, fingerprint))
+
 struct KnownHosts {
     std::map<std::string, Pin> pins; // by the texts of their places
     std::vector<Approval> approvals;
 
+    // Of teams' hosts, by their ids: teammates can take the key out of a host's record and change its way.
+    json::OmittedWhenEmpty<std::map<std::string, LastKey>> lastKeys = {};
     // The key that the server had here until now, confirmed or not.
     const Pin* noted(const Place& place) const;
     // The confirmed key that counts here: that one, or any.
@@ -71,8 +82,8 @@ struct KnownHosts {
     void note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
     bool is_approved(std::string_view host_id, std::string_view identity_id,
                      std::string_view fingerprint) const;
-    // The key that a team's host had when it was last reached at that address, by whichever way.
-    std::optional<std::string> last_seen(std::string_view host_id, std::string_view endpoint) const;
+    // The key that a team's host had when it was last reached, if that was at this address.
+    std::optional<std::string> last_seen(const std::string& host_id, std::string_view endpoint) const;
     // Replaces an earlier approval for the same host and identity.
     void approve(Approval approval);
     // Forgets the servers with this address, or only the one with that key, wherever their keys count, and
@@ -82,6 +93,6 @@ struct KnownHosts {
 
     bool operator==(const KnownHosts&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals))
+BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals, lastKeys))
 
 } // namespace velith::ssh::known_hosts

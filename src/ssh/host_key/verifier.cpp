@@ -141,7 +141,8 @@ Result<void, std::string> HostKeyVerifier::remember(const Case& presented, const
         if (identity)
             known.approve({host.host_id, *identity, place.endpoint, key.fingerprint});
         if (host.team_id)
-            known.approve({host.host_id, "", place.endpoint, key.fingerprint});
+            known.lastKeys.insert_or_assign(host.host_id,
+                                            known_hosts::LastKey{place.endpoint, key.fingerprint});
     });
     if (!updated && updated.error().account_changed)
         return Fail(updated.error().text);

@@ -31,6 +31,7 @@ struct FixedClock : Clock {
 const KnownHosts known{
     .pins = {{"web:22", {"SHA256:a", true}}, {"web:2222", {"SHA256:b", false}}},
     .approvals = {{"h1", "i1", "web:22", "SHA256:a"}, {"h1", "i2", "web:2222", "SHA256:b"}},
+    .lastKeys = {{"h1", {"web:22", "SHA256:a"}}},
 };
 
 TEST(KnownHostsRecord, AnswersByEndpoint) {
@@ -80,12 +81,14 @@ TEST_F(KnownHostsStore, KeepsWhatOneAccountTrusts) {
         R"({"pins":{"web:22":{"fingerprint":"SHA256:a","confirmed":true},)"
         R"("web:2222":{"fingerprint":"SHA256:b","confirmed":false}},)"
         R"("approvals":[{"hostId":"h1","identityId":"i1","endpoint":"web:22","fingerprint":"SHA256:a"},)"
-        R"({"hostId":"h1","identityId":"i2","endpoint":"web:2222","fingerprint":"SHA256:b"}]})");
+        R"({"hostId":"h1","identityId":"i2","endpoint":"web:2222","fingerprint":"SHA256:b"}],)"
+        R"("lastKeys":{"h1":{"endpoint":"web:22","fingerprint":"SHA256:a"}}})");
 
     ASSERT_TRUE(access().update(forget_web));
     const auto left = access().current().value();
     EXPECT_EQ(left.pins, (std::map<std::string, Pin>{{"web:2222", {"SHA256:b", false}}}));
     EXPECT_EQ(left.approvals, std::vector{known.approvals[1]});
+    EXPECT_TRUE(left.lastKeys.empty());
 
     const auto content = read_file(file_).value();
     ASSERT_TRUE(access().update(forget_web));
