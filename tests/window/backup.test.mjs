@@ -326,7 +326,7 @@ test('on a new computer the password alone brings everything back', async () => 
   // Whether it asks about the servers' keys is not the point.
   await until(() =>
     window.run(() => {
-      ;[...document.querySelectorAll('button')].find(b => b.textContent === 'Trust and connect')?.click()
+      ;[...document.querySelectorAll('button')].find(b => b.textContent.startsWith('Trust'))?.click()
       return document.querySelector('.xterm-rows')?.innerText.trim()
     }),
   )

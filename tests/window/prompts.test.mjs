@@ -64,6 +64,7 @@ before(async () => {
   await storeHost(window, { port: lines.unknown.port, userKey: impostor.userKey }, 'unknown')
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
   ids.room = await storeHost(window, server, 'room', { jumpHostIds: [ids.door] })
+  await storeHost(window, server, 'cellar', { ...hosts.asks, jumpHostIds: [ids.door] })
   ids.gate = await storeHost(window, strict, 'gate')
   const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
   await storeHost(window, server, 'inner', inner)
@@ -264,6 +265,22 @@ test('a host that is moved while its jump host asks for a login is reached only 
     assert.equal(lines.door.connections, connections + 1)
     await closeTab()
   }
+})
+
+test('whoever edits a jump host of theirs is asked about that one, and about none behind it', async () => {
+  await pick(window, 'cellar')
+  await typePassword('secret')
+  await trust('Trust this server?')
+  await hasPrompt(window, 'cellar')
+  await closeTab()
+  const { port } = await startLine(server)
+  await changeElsewhere(window, ids.door, { port })
+  await pick(window, 'cellar')
+  await window.sees('Sign in to door')
+  await typePassword('secret')
+  await trust('Trust this server?')
+  await hasPrompt(window, 'cellar')
+  await closeTab()
 })
 
 test('an edited host is used as edited, whatever was typed or remembered for it before', async () => {

@@ -1382,7 +1382,7 @@ export interface HostKeyQuestion {
   keyType: string
   fingerprint: string
   expected: string | null
-  kind: 'firstUse' | 'credential' | 'changed'
+  kind: 'firstUse' | 'inVault' | 'credential' | 'changed'
   identityId: string | null
 }
 

@@ -11,6 +11,10 @@ std::string Place::text() const {
     return way.empty() && !team_id ? endpoint : json::to_text(*this);
 }
 
+static Place place_of(const std::string& text) {
+    return json::read<Place>(text).value_or(Place{text});
+}
+
 // The texts of the places whose confirmed keys count for this one, itself first.
 static std::array<std::string, 4> counting_for(const Place& place) {
     const auto& [endpoint, way, team_id] = place;
@@ -29,6 +33,15 @@ const Pin* KnownHosts::confirmed(const Place& place, std::optional<std::string_v
             pin->second.fingerprint == fingerprint.value_or(pin->second.fingerprint))
             return &pin->second;
     return nullptr;
+}
+
+bool KnownHosts::is_confirmed_by_any_way(std::string_view endpoint, std::string_view fingerprint) const {
+    return std::ranges::any_of(pins, [&](const auto& pin) {
+        if (!pin.second.confirmed || pin.second.fingerprint != fingerprint)
+            return false;
+        const auto place = place_of(pin.first);
+        return place.endpoint == endpoint && !place.team_id;
+    });
 }
 
 void KnownHosts::confirm(const Place& place, const std::string& fingerprint,
@@ -75,14 +88,13 @@ void KnownHosts::forget(std::string_view hostname, std::uint16_t port,
         return met_at == address && key == fingerprint.value_or(key);
     };
     std::erase_if(pins, [&](const auto& pin) {
-        const auto place = json::read<Place>(pin.first);
-        return is_meant(place ? place->endpoint : pin.first, pin.second.fingerprint);
+        return is_meant(place_of(pin.first).endpoint, pin.second.fingerprint);
     });
     std::erase_if(approvals, [&](const Approval& approval) {
         return is_meant(approval.endpoint, approval.fingerprint);
     });
+    std::erase_if(lastKeys,
+                  [&](const auto& last) { return is_meant(last.second.endpoint, last.second.fingerprint); });
 }
 
 } // namespace velith::ssh::known_hosts
-    std::erase_if(lastKeys,
-                  [&](const auto& last) { return is_meant(last.second.endpoint, last.second.fingerprint); });

@@ -14,9 +14,10 @@ namespace velith::ssh::known_hosts {
 
 // A host key that the person has confirmed counts for that address, that way through jump hosts and that
 // vault. One's own also counts for teams' hosts that are reached the same way. One that was confirmed without
-// jump hosts counts behind any, for the same hosts. A tab that is connected again takes it along when its
-// host is reached otherwise by then. Where the person trusts a server's new key, the old one ends by all
-// ways. Until such a key is there, velith sends no password: not to sign in, not for sudo, not for agents.
+// jump hosts counts behind any, for the same hosts. One's own host, which nobody else can change, keeps its
+// key whichever way leads there, and a tab that is connected again keeps that of its host. Where the person
+// trusts a server's new key, the old one ends by all ways. Until such a key is there, velith sends no
+// password: not to sign in, not for sudo, not for agents.
 
 // Where a key is met: a teammate's host can have any address, and a jump host can lead from there to any
 // machine.
@@ -57,7 +58,6 @@ struct Approval {
 };
 BOOST_DESCRIBE_STRUCT(Approval, (), (hostId, identityId, endpoint, fingerprint))
 
-// What one account trusts on this device.
 // The key that a host had when it was last reached, by whichever way.
 struct LastKey {
     std::string endpoint;
@@ -67,16 +67,19 @@ struct LastKey {
 };
 BOOST_DESCRIBE_STRUCT(LastKey, (), (endpoint, fingerprint))
 
+// What one account trusts on this device.
 struct KnownHosts {
     std::map<std::string, Pin> pins; // by the texts of their places
     std::vector<Approval> approvals;
-
     // Of teams' hosts, by their ids: teammates can take the key out of a host's record and change its way.
     json::OmittedWhenEmpty<std::map<std::string, LastKey>> lastKeys = {};
+
     // The key that the server had here until now, confirmed or not.
     const Pin* noted(const Place& place) const;
     // The confirmed key that counts here: that one, or any.
     const Pin* confirmed(const Place& place, std::optional<std::string_view> fingerprint = {}) const;
+    // Whether this key was confirmed for one's own host at that address, by whichever way.
+    bool is_confirmed_by_any_way(std::string_view endpoint, std::string_view fingerprint) const;
     void confirm(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});
     // Leaves another key that is known here, and adds the type to the same one.
     void note(const Place& place, const std::string& fingerprint, json::Omitted<std::string> type = {});

@@ -4,8 +4,11 @@ namespace velith::ssh {
 
 bool is_confirmed(const known_hosts::KnownHosts& known, const HostKeyContext& host,
                   std::string_view fingerprint) {
-    return known.confirmed(host.place(), fingerprint) ||
-           (host.former_place && known.confirmed(*host.former_place, fingerprint));
+    const auto place = host.place();
+    const bool has_own_key = !host.team_id && host.synced_fingerprint == fingerprint;
+    return known.confirmed(place, fingerprint) ||
+           (host.former_place && known.confirmed(*host.former_place, fingerprint)) ||
+           (has_own_key && known.is_confirmed_by_any_way(place.endpoint, fingerprint));
 }
 
 namespace {
@@ -33,7 +36,8 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const HostKeyContext& 
         return {refuse, expected};
     if (!expected)
         return {may_skip_question ? save : ask, expected};
-    return {may_skip_question ? trust : ask, expected};
+    return {may_skip_question ? trust : ask, expected,
+            noted || host.team_id ? HostKeyQuestionKind::first_use : HostKeyQuestionKind::in_vault};
 }
 
 } // namespace

@@ -46,7 +46,8 @@ std::string refusal_text(const Judgement& judgement, const HostKeyContext& host,
     case HostKeyQuestionKind::credential:
         return fmt::format("Your identity for \"{}\" is not approved for this host on this device. {}", name,
                            connect_once);
-    case HostKeyQuestionKind::first_use: break;
+    case HostKeyQuestionKind::first_use:
+    case HostKeyQuestionKind::in_vault: break;
     }
     if (host.sends_password)
         return fmt::format(

@@ -45,7 +45,12 @@ struct PasswordServed {
 };
 BOOST_DESCRIBE_STRUCT(PasswordServed, (), (connectionId, hostName, keyId, fault))
 
-enum class HostKeyQuestionKind : std::uint8_t { first_use, credential, changed };
+enum class HostKeyQuestionKind : std::uint8_t {
+    first_use,
+    in_vault, // one's own vault has this key for the host, but this device doesn't know it
+    credential,
+    changed,
+};
 
 // Event "ssh-fingerprint-question-{}" or, for a changed key, "ssh-fingerprint-mismatch-{}", by connection id
 struct HostKeyQuestion {
@@ -106,5 +111,6 @@ template <>
 inline constexpr auto velith::json::words<velith::ssh::HostKeyQuestionKind> =
     std::to_array<velith::json::Word<velith::ssh::HostKeyQuestionKind>>(
         {{velith::ssh::HostKeyQuestionKind::first_use, "firstUse"},
+         {velith::ssh::HostKeyQuestionKind::in_vault, "inVault"},
          {velith::ssh::HostKeyQuestionKind::credential, "credential"},
          {velith::ssh::HostKeyQuestionKind::changed, "changed"}});

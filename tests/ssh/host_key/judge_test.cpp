@@ -20,6 +20,7 @@ std::string text_of(const Judgement& judgement) {
 
 TEST(Judge, DecidesByWhatIsKnown) {
     const std::string first_use = R"(ask "firstUse")";
+    const std::string in_vault = R"(ask "inVault")";
     const std::string changed = R"(ask "changed")";
     const std::string credential = R"(ask "credential")";
     using Pin = known_hosts::Pin;
@@ -40,9 +41,9 @@ TEST(Judge, DecidesByWhatIsKnown) {
         {Pin{shown, true}, "SHA256:old", false, {"trust", "trust", "trust"}, true},
         {Pin{shown, true}, {}, true, {"trust", "trust", "trust"}, true},
         {Pin{shown, false}, {}, false, {"trust", first_use, first_use}, true},
-        {{}, shown, false, {"trust", first_use, first_use}, true},
+        {{}, shown, false, {"trust", in_vault, in_vault}, true},
         {Pin{shown, false}, {}, true, {first_use, first_use, first_use}, false},
-        {{}, shown, true, {first_use, first_use, first_use}, false},
+        {{}, shown, true, {in_vault, in_vault, in_vault}, false},
     };
 
     for (const auto& row : rows) {
@@ -87,11 +88,12 @@ TEST(Judge, TrustsNoKeyThatNobodyHasConfirmedInPlaceOfTheOneInTheRecord) {
 }
 
 // A teammate's host can have the address of another host, behind their jump host, and get the user to confirm
-// any key there.
+// any key there. They can also lead their jump host elsewhere. Whoever edits one of their own, on the other
+// hand, isn't asked about each host behind it.
 TEST(Judge, TakesAKeyOnlyWhereItWasConfirmed) {
     using Team = std::optional<std::string>;
     using Way = std::vector<std::string>;
-    const Way direct, gate{"gate:22"};
+    const Way direct, gate{"gate:22"}, other_gate{"other-gate:22"};
     const Team own, mallorys = "t1", others = "t2";
 
     const struct {
@@ -100,25 +102,31 @@ TEST(Judge, TakesAKeyOnlyWhereItWasConfirmed) {
         const Way& way;
         const Team& team;
         bool counts;
+        bool counts_if_recorded; // if it is the key in the host's record
     } rows[] = {
-        {gate, mallorys, gate, own, false},
-        {gate, mallorys, gate, others, false},
-        {direct, mallorys, gate, own, false},
-        {gate, mallorys, direct, own, false},
-        {direct, mallorys, direct, own, false},
-        {gate, mallorys, gate, mallorys, true},
-        {gate, own, gate, own, true},
-        {gate, own, gate, others, true},
-        {direct, own, gate, own, true},
-        {direct, own, gate, others, true},
-        {direct, mallorys, gate, mallorys, true},
-        {gate, own, direct, own, false},
+        {gate, mallorys, gate, own, false, false},
+        {gate, mallorys, gate, others, false, false},
+        {direct, mallorys, gate, own, false, false},
+        {gate, mallorys, direct, own, false, false},
+        {direct, mallorys, direct, own, false, false},
+        {gate, mallorys, gate, mallorys, true, true},
+        {gate, own, gate, own, true, true},
+        {gate, own, gate, others, true, true},
+        {direct, own, gate, own, true, true},
+        {direct, own, gate, others, true, true},
+        {direct, mallorys, gate, mallorys, true, true},
+        {gate, own, direct, own, false, true},
+        {gate, own, other_gate, own, false, true},
+        {gate, own, other_gate, mallorys, false, false},
+        {gate, mallorys, other_gate, own, false, false},
+        {gate, mallorys, other_gate, mallorys, false, false},
     };
 
     for (const auto& row : rows)
-        for (const auto& recorded : {std::optional<std::string>("SHA256:old"), {}}) {
-            SCOPED_TRACE(testing::Message() << &row - rows << (recorded ? " recorded" : ""));
-            const auto& [confirmed_way, confirmed_for, way, team, counts] = row;
+        for (const auto& recorded : {std::optional<std::string>("SHA256:old"), {}, {shown}}) {
+            SCOPED_TRACE(testing::Message() << &row - rows << " recorded: " << recorded.value_or("none"));
+            const auto& [confirmed_way, confirmed_for, way, team, counts_anyhow, counts_if_recorded] = row;
+            const bool counts = recorded == shown ? counts_if_recorded : counts_anyhow;
             const HostKeyContext host{.hostname = "web",
                                       .synced_fingerprint = recorded,
                                       .sends_password = true,
@@ -127,7 +135,10 @@ TEST(Judge, TakesAKeyOnlyWhereItWasConfirmed) {
             known_hosts::KnownHosts known;
             const auto decides = [&] { return text_of(judge(known, host, {}, {}, shown)); };
             known.confirm({"web:22", confirmed_way, confirmed_for}, shown);
-            EXPECT_EQ(decides(), counts ? "trust" : recorded ? R"(ask "changed")" : R"(ask "firstUse")");
+            EXPECT_EQ(decides(), counts                       ? "trust"
+                                 : recorded == "SHA256:old"   ? R"(ask "changed")"
+                                 : recorded == shown && !team ? R"(ask "inVault")"
+                                                              : R"(ask "firstUse")");
             known.confirm(host.place(), shown);
             EXPECT_EQ(decides(), "trust") << "asked again after the answer";
             known.confirm({"web:22", way, "t3"}, "SHA256:other");

@@ -180,6 +180,20 @@ TEST_F(Verifier, EndsTheOldKeyByAllWaysWhenTheNewOneIsTrusted) {
     EXPECT_EQ(judge(known(), host_, {}, {}, old).decision, Decision::ask);
 }
 
+// Somebody edits the address of their jump host. Agents can't even answer a question.
+TEST_F(Verifier, KnowsOnesOwnHostBehindAnEditedJumpHost) {
+    host_.way = {"gate:22"};
+    EXPECT_EQ(verify(), "trusted");
+    take_events();
+    load_host(shown);
+    host_.way = {"new-gate:22"};
+    EXPECT_TRUE(HostKeyVerifier(app_, access(), {}, {})(host_, key_line, {}));
+    EXPECT_EQ(verify(HostKeyPolicy::always_ask), "trusted");
+    EXPECT_EQ(take_events(), std::vector<std::string>());
+    EXPECT_TRUE(known().noted(host_.place())) << "another key there must not look like a new server";
+    EXPECT_EQ(judge(known(), host_, {}, {}, "SHA256:another").question, HostKeyQuestionKind::changed);
+}
+
 // Its gateway now leads to a teammate's machine, and the record has lost the key.
 TEST_F(Verifier, WarnsWhenATeamsHostHasAnotherKeyByAnotherWay) {
     hosts_.lock()->find("h1")->teamId = host_.team_id = "t1";

@@ -187,8 +187,11 @@ test('only a login that a connection has tried is stored, and none that was forg
   expect(await typedTo(host, true)).toEqual([])
 })
 
-test('what was typed for a host serves it only by the same way', async () => {
-  const web = { ...host, jumpHostIds: ['gate'] }
+test.each([
+  ["one's own host whichever way leads there", null, 'typed 0'],
+  ["a team's host only by the same way", 't', undefined],
+])('what was typed serves %s', async (_, teamId, expected) => {
+  const web = { ...host, teamId, jumpHostIds: ['gate'] }
   const reachedBy = (address: string) =>
     useHosts.setState({
       hosts: new Map([web, { ...host, id: 'gate', host: address }].map(host => [host.id, host])),
@@ -196,6 +199,6 @@ test('what was typed for a host serves it only by the same way', async () => {
   reachedBy('gate.lan')
   await keepLogin(typedFor(web))
   expect(await identityFor(web)).toBe('typed 0')
-  reachedBy('mallorys.lan')
-  expect(await identityFor(web)).toBeUndefined()
+  reachedBy('moved.lan')
+  expect(await identityFor(web)).toBe(expected)
 })

@@ -15,7 +15,8 @@ const withIdentity = { ...host, authType: 'identity', identityId: 'theirs' } as 
 const gate = { id: 'gate', host: 'gate.lan', port: 22, username: 'ada' } as Host
 const behindGate = { ...host, jumpHostIds: ['gate'] }
 const here = 'ada@web.lan:22'
-const hereBehindGate = 'ada@gate.lan › web.lan:22'
+const hereBehindGate = `${here} gate.lan:22`
+const hereBefore = `${here} old-gate.lan:22`
 
 test.each([
   ['a host without a login', host, { addressHash: here, beforeStored: 0 }, true],
@@ -23,8 +24,19 @@ test.each([
   ['another user', { ...host, username: 'root' }, { addressHash: here, beforeStored: 0 }, false],
   ['another address', { ...host, host: 'db.lan' }, { addressHash: here, beforeStored: 0 }, false],
   ['another port', { ...host, port: 2222 }, { addressHash: here, beforeStored: 0 }, false],
-  ['a way through a jump host', behindGate, { addressHash: here, beforeStored: 0 }, false],
-  ['the same way', behindGate, { addressHash: hereBehindGate, beforeStored: 0 }, true],
+  ["one's own host by another way", behindGate, { addressHash: hereBefore, beforeStored: 0 }, true],
+  [
+    "a team's by another",
+    { ...behindGate, teamId: 't' },
+    { addressHash: hereBefore, beforeStored: 0 },
+    false,
+  ],
+  [
+    "a team's by the same",
+    { ...behindGate, teamId: 't' },
+    { addressHash: hereBehindGate, beforeStored: 0 },
+    true,
+  ],
   ['a login that the host got later', withPassword, { addressHash: here, beforeStored: 0 }, false],
   ['a login that was refused', withPassword, { addressHash: here, beforeStored: 1 }, true],
   [

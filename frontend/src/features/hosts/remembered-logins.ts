@@ -43,34 +43,41 @@ export const needsLogin = (host: Credentials) =>
 const hashes = new WeakMap<object, { address: string; hash: string }>()
 
 /**
- * A hash of the user, the address and the way through jump hosts for which somebody gave a login: behind another jump
- * host, the address can be another machine's. Whoever reads the rows of a locked vault learns nothing from it. The user
- * is the record's: the hosts page gives a host the user of its identity.
+ * A hash of the user and the address for which somebody gave a login and, after a space, one of the way there through
+ * jump hosts. Whoever reads the rows of a locked vault learns nothing from it. The user is the record's: the hosts page
+ * gives a host the user of its identity.
  */
 export async function addressHash(host: SignsIn): Promise<string> {
   const { hosts } = useHosts.getState()
   const { username } = hosts.get(host.id) ?? host
-  // The host's own port is hashed beside it.
-  const way = [...addressesTo(host, hosts).slice(0, -1), { hostname: host.host, port: 22 }]
-  const address = `${username}@${destinationText(way)}`
+  const way = destinationText(addressesTo(host, hosts).slice(0, -1))
+  const parts = [`${username}@${host.host}`, way].filter(Boolean)
+  const address = parts.join(' ')
   const known = hashes.get(host)
   if (known?.address === address) return known.hash
-  const hash = await callCommand('fingerprint_hostname_hash', {
-    hostname: address,
-    port: host.port,
-    expectedUserId: currentUserId(),
-  })
+  const hashOf = (hostname: string) =>
+    callCommand('fingerprint_hostname_hash', { hostname, port: host.port, expectedUserId: currentUserId() })
+  const hash = (await Promise.all(parts.map(hashOf))).join(' ')
   hashes.set(host, { address, hash })
   return hash
 }
 
-/** What people have typed for these hosts, as long as the way there is the same. */
+/**
+ * Whether a login that was given for one address serves the host at another. Behind another jump host, a team's host can
+ * be a teammate's machine. One's own host is known by its key, which nobody else can change.
+ */
+function isSameServer({ teamId }: Host, given: string, here: string): boolean {
+  const compared = (hash: string) => (teamId ? hash : hash.split(' ')[0])
+  return compared(given) === compared(here)
+}
+
+/** What people have typed for these hosts, as long as it serves them. */
 export async function typedLogins(hosts: readonly Host[]): Promise<TypedLogin[]> {
   const logins = await callCommand('vm_list_logins')
   const ofHost = async (host: Host) => {
     const typed = logins.filter(({ hostId }) => hostId === host.id)
-    const here = typed.length > 0 && (await addressHash(host))
-    return typed.filter(({ addressHash }) => addressHash === here)
+    const here = typed.length > 0 ? await addressHash(host) : ''
+    return typed.filter(({ addressHash }) => isSameServer(host, addressHash, here))
   }
   return (await eachOf(hosts, 8, ofHost)).flat()
 }
@@ -90,7 +97,7 @@ export async function likelyIdentity(host: Host): Promise<string | undefined> {
 
 async function serves(host: Host, { identityId, addressHash: hash, beforeStored }: Row): Promise<boolean> {
   if (!useVault.getState().entries.has(identityId) || !(beforeStored || needsLogin(host))) return false
-  return !hash || hash === (await addressHash(host))
+  return !hash || isSameServer(host, hash, await addressHash(host))
 }
 
 /** The identity that signs in to the host in place of what its record says. */

@@ -16,18 +16,20 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
   // A teammate can have written the key of another server into a team's record.
   const isOwn = useHosts(({ hosts }) => !hosts.get(hostId)?.teamId)
   const isChanged = kind === 'changed'
-  const titles = {
-    firstUse: 'Trust this server?',
-    credential: (
+  const [title, acceptance] = {
+    firstUse: ['Trust this server?', 'Trust and connect'],
+    inVault: ['Trust this server?', 'Trust'],
+    credential: [
       <>
         Use <bdi>{identity ?? 'this sign-in'}</bdi> on this server?
-      </>
-    ),
-    changed: 'The key of this server has changed',
-  }
+      </>,
+      'Trust and connect',
+    ],
+    changed: ['The key of this server has changed', 'Trust the new key'],
+  }[kind]
   return (
     <PromptDialog
-      title={titles[kind]}
+      title={title}
       description={
         <span className="flex flex-wrap items-baseline gap-x-2 wrap-anywhere">
           <bdi className="font-medium text-foreground">{hostName}</bdi>
@@ -41,7 +43,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       onCancel={() => answer(prompt, false)}
       accept={
         <Button variant={isChanged ? 'destructive' : 'primary'} onClick={() => answer(prompt, true)}>
-          {isChanged ? 'Trust the new key' : 'Trust and connect'}
+          {acceptance}
         </Button>
       }
     >
@@ -52,10 +54,12 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
           <ShieldAlert size={16} className="mt-0.5 shrink-0 text-destructive-mark" aria-hidden />
           The server was set up anew, or someone is between you and it. Ask whoever runs it.
         </p>
-      ) : kind === 'credential' && isOwn && expected === fingerprint ? (
+      ) : kind === 'inVault' || (kind === 'credential' && isOwn && expected === fingerprint) ? (
         <p className="flex gap-2 text-muted-foreground">
           <ShieldCheck size={16} className="mt-0.5 shrink-0" aria-hidden />
-          The server has the same key as before. Only the sign-in is new here.
+          {kind === 'inVault'
+            ? 'This is the key that your vault has for it.'
+            : 'The server has the same key as before. Only the sign-in is new here.'}
         </p>
       ) : (
         <p className="flex gap-2 text-muted-foreground">
