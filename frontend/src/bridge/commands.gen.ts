@@ -1417,6 +1417,7 @@ export interface HostLogin {
   identityId: string
   hostname: string
   port: number
+  originalId?: string | null
 }
 
 export interface HostQuestion {

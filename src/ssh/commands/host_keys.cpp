@@ -23,8 +23,9 @@ struct HostLogin {
     Text identityId;
     Text hostname;
     std::uint16_t port = 0;
+    json::Omitted<Text> originalId; // the host that has had this login, if this one is a new copy of it
 };
-BOOST_DESCRIBE_STRUCT(HostLogin, (), (hostId, identityId, hostname, port))
+BOOST_DESCRIBE_STRUCT(HostLogin, (), (hostId, identityId, hostname, port, originalId))
 
 struct OwnKnownHosts {
     known_hosts::KnownHostsAccess access;
@@ -102,8 +103,8 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
 Result<void, Text> host_approve_logins(HostManagerState& hosts, KeyManagerState& account,
                                        cache::DeviceCache& device, const std::vector<HostLogin>& logins) {
     const auto approved = TRY(own_known_hosts(account, device)).access.update([&](KnownHosts& known) {
-        for (const auto& [host_id, identity_id, hostname, port] : logins) {
-            const auto host = find_host(hosts, host_id);
+        for (const auto& [host_id, identity_id, hostname, port, original_id] : logins) {
+            const auto host = find_host(hosts, original_id.value_or(host_id));
             const auto endpoint = known_hosts::endpoint(hostname, port);
             if (!host || host->place().endpoint != endpoint)
                 continue;

@@ -118,12 +118,15 @@ TEST_F(HostKeyCommands, ApproveLoginsForKeysThatArePeoplesOwn) {
     for (const auto* id : {"direct", "behind", "team's", "behind team's gate", "new", "not loaded"})
         logins += fmt::format(R"({}{{"hostId":"{}","identityId":"i","hostname":"10.0.0.5","port":{}}})",
                               logins.empty() ? "" : ",", id, id == std::string("new") ? 2222 : 22);
+    // A copy that isn't stored yet.
+    logins += R"(,{"hostId":"copy","identityId":"i","hostname":"10.0.0.5","port":22,"originalId":"behind"})";
     EXPECT_EQ(call("host_approve_logins", R"({"logins":[)" + logins + "]}"), "null");
     EXPECT_EQ(access_.current()->approvals,
               (std::vector<Approval>{{"direct", "i", endpoint, "SHA256:direct"},
                                      {"behind", "i", endpoint, "SHA256:behind"},
                                      {"team's", "i", endpoint, "a"},
-                                     {"behind team's gate", "i", endpoint, "a teammate's"}}));
+                                     {"behind team's gate", "i", endpoint, "a teammate's"},
+                                     {"copy", "i", endpoint, "SHA256:behind"}}));
 }
 
 } // namespace

@@ -123,7 +123,9 @@ test("a password of one's own is remembered for oneself when its host was moved 
   useVault.setState({ entries: new Map([[mine.entryId, mine]]) })
   const own = { ...host, authType: 'password', passwordLength: 6 } as Host
   put(own) // this window hasn't heard of the move yet
-  saveLogin({ ...typedFor(own), identityId: 'mine', keep: true, storedIn: 'host' })
+  const login = { ...typedFor(own), identityId: 'mine', keep: true, storedIn: 'host' } as const
+  await keepLogin(login)
+  saveLogin(login)
   await vi.waitFor(() =>
     expect(JSON.stringify(calls)).toContain('INSERT INTO cache_user_host_auth_overrides'),
   )
@@ -135,12 +137,16 @@ test('what was typed makes way for what was stored of it, so that an edit of tha
     ...navigator,
     locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
   })
-  fakeShell((command, args) => (command === 'cache_execute_sql_batch' ? [] : backEnd(command, args)))
+  const { calls } = fakeShell((command, args) =>
+    command === 'cache_execute_sql_batch' ? [] : backEnd(command, args),
+  )
   const login = { ...typedFor(host), identityId: 'mine', keep: true }
   await keepLogin(login)
   expect(await identityFor(host)).toBe('mine')
   saveLogin(login)
+  saveLogin(login) // by another tab that has connected with it
   await vi.waitFor(async () => expect(await identityFor(host)).toBeUndefined()) // the fake one stores nothing
+  expect(calls.filter(({ command }) => command === 'cache_execute_sql_batch')).toHaveLength(1)
 })
 
 test('a jump host is asked for like the target, and both logins wait until they have worked', async () => {

@@ -9,6 +9,7 @@ import {
   addressHash,
   approveLogins,
   likelyIdentity,
+  loginOf,
   needsLogin,
   rememberedLogin,
   rememberLogin,
@@ -227,9 +228,13 @@ export function forgetTyped(hostId: string, identityId: string) {
   return callCommand('vm_forget_login', { hostId, identityId })
 }
 
-/** Stores a login that is to be kept. Called only once it has worked: what is stored is never replaced by a guess. */
+/**
+ * Stores a login that is to be kept. Called only once it has worked: what is stored is never replaced by a guess. Of
+ * several tabs that have signed in with it, the first one stores it.
+ */
 export function saveLogin(login: Login) {
   const { host, isForAgents, identityId, username, password, key, keep, storedIn } = login
+  if (untried.get(host.id) !== login) return
   untried.delete(host.id)
   if (!keep) return
   const remember = async () => rememberLogin(host, identityId ?? (await storeTyped(login)))
@@ -271,7 +276,7 @@ async function storeTyped({ host, username, password, key }: Login): Promise<str
     },
     { teamId: null },
   )
-  await approveLogins([{ hostId: host.id, identityId: entryId, hostname: host.host, port: host.port }])
+  await approveLogins([loginOf(host, host.id, entryId)])
   return entryId
 }
 

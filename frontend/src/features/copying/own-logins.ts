@@ -1,5 +1,14 @@
 // Who moves hosts without their sign-in goes on using it: it becomes a login that this device remembers.
-import { needsLogin, rememberedLogins, remembering, rememberingSignIns } from '../hosts/remembered-logins'
+import type { HostLogin } from '@/bridge/commands.gen'
+
+import {
+  approveLogins,
+  loginOf,
+  needsLogin,
+  rememberedLogins,
+  remembering,
+  rememberingSignIns,
+} from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { eachOf, notingFollower, removingOverrides, type Statement } from '../records/records'
@@ -10,6 +19,7 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   const { hosts } = useHosts.getState()
   const logins = await rememberedLogins()
   const fromRecords: [Host, Host][] = []
+  const ofCopies: HostLogin[] = []
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
     if (!host || !adaptation?.leavesSignIn) return []
@@ -20,9 +30,12 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
     const remembered = logins.get(id)
     // A password in the host's record is kept in any case, since no other record has it.
     if (!remembered || host.authType === 'password') fromRecords.push([host, asking])
-    return remembered ? [await remembering(asking, remembered)] : []
+    if (!remembered) return []
+    if (id !== newId) ofCopies.push(loginOf(host, newId, remembered))
+    return [await remembering(asking, remembered)]
   }
   const others = (await eachOf(entries, 8, keep)).flat()
+  await approveLogins(ofCopies)
   const own = (await rememberingSignIns(fromRecords)).flatMap(({ hostId, statements }) => [
     ...statements,
     ...statements.flatMap(({ change }) => (change ? notingFollower(hostId, change.id) : [])),

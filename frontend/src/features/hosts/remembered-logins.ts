@@ -151,6 +151,13 @@ export async function rememberingSignIns(
   return kept.map(({ login: { hostId }, statements }) => ({ hostId, statements }))
 }
 
+/** What approveLogins() takes. The host that has had the login may just be copied under another id. */
+export const loginOf = (
+  { id, host, port }: Pick<Host, 'id' | 'host' | 'port'>,
+  hostId: string,
+  identityId: string,
+): HostLogin => ({ hostId, identityId, hostname: host, port, ...(id !== hostId && { originalId: id }) })
+
 /** Lets identities sign in to hosts that have had the same logins before. */
 export async function approveLogins(logins: HostLogin[]): Promise<void> {
   if (logins.length > 0)
@@ -165,7 +172,7 @@ async function rememberingSignIn(host: SignsIn, target: SignsIn) {
   const namedId = signInIdOf(host)
   if (host.teamId && authType !== 'password' && !usableEntry(host, namedId)) return []
   const remember = async (identityId: string, storing: Statement[] = []) => ({
-    login: { hostId: target.id, identityId, hostname: host.host, port: host.port },
+    login: loginOf(host, target.id, identityId),
     statements: [...storing, await remembering(target, identityId)],
   })
   if (authType === 'identity') return namedId ? [await remember(namedId)] : []
