@@ -374,12 +374,13 @@ test('what was edited and moves, or has moved, is kept aside when the server is 
 test('a password is saved for nobody else, and for no other server, though its host changes at that moment', async t => {
   const { a, teamId, id } = await newScene(t)
   const host = a.hosts.knownHost(id)
-  const typed = { host, target: host, username: 'root', password: 'typed', keep: true }
+  const typed = { host, target: host, username: 'root', password: 'typed', keep: true, storedIn: 'host' }
   const saveDuring = async change => {
+    await a.logins.keepLogin(typed)
     a.beforeCall = name => {
       if (name !== 'cache_execute_sql_batch') return
       a.beforeCall = undefined
-      a.logins.saveLogin({ ...typed, storedIn: 'host' })
+      a.logins.saveLogin(typed)
     }
     await change()
     await a.hosts.updateHost(id, {}) // its turn comes after that of the saving
