@@ -137,6 +137,9 @@ test('a false list in the log gets no new key, though nobody has compared safety
   await act(a, 'removeMember', teamId, c.userId)
   assert.match(detailsOn(a).rotationFailures[teamId], /are not the ones the team knows them by/)
   assert.equal(await versionOn(a, teamId), 1)
+  // Once that person is out of the team, nothing waits for the pause after the failure.
+  await act(a, 'removeMember', teamId, b.userId)
+  assert.deepEqual([detailsOn(a).rotationFailures[teamId], await versionOn(a, teamId)], [undefined, 2])
 })
 
 test('whatever a server answers, both audits end with an outcome that counts', async t => {

@@ -119,7 +119,8 @@ function refusalIn(failure: unknown): string {
  */
 export class Teams {
   readonly #turns = new Turns(() => this.#load())
-  readonly #rotations = new Map<string, { failures: number; notBefore: number }>()
+  /** The failed tries to replace a team's key. `seq` is that of the key chain's head at the last one. */
+  readonly #rotations = new Map<string, { seq: number; failures: number; notBefore: number }>()
 
   constructor(readonly run: SyncRun) {}
 
@@ -156,7 +157,8 @@ export class Teams {
     const failures = (this.#rotations.get(team.id)?.failures ?? 0) + 1
     // Each try fetches the team's wrapped keys, and what stops it can last for days.
     const pause = pauseAfter(failures, 600_000)
-    this.#rotations.set(team.id, { failures, notBefore: performance.now() + pause - 10 })
+    const { seq } = headOf(team.keyChain)
+    this.#rotations.set(team.id, { seq, failures, notBefore: performance.now() + pause - 10 })
     this.run.after(pause, () => this.loadTeams())
   }
 
@@ -233,9 +235,9 @@ export class Teams {
       if (!wasLoaded) await reopenTeamRows(run, id)
       this.#show(await shownAs(team, name))
       noteChain(team)
-      // If the answer to the last try to replace the team's key was lost, this shows that the server has the new one.
-      // The next try then needs no pause.
-      if (!isRotationDue(team.keyChain)) this.#rotations.delete(id)
+      // The next try needs no pause once the chain has changed: whoever stopped the last one may be out of the team, or
+      // only its answer was lost and the server has the new key.
+      if (this.#rotations.get(id)?.seq !== headOf(team.keyChain).seq) this.#rotations.delete(id)
       return team
     })
   }
