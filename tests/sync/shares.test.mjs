@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { test } from 'node:test'
 
-import { password } from './device.mjs'
-import { failsWith, newPeople, standIn } from './people.mjs'
-import { addHost, cutOff, mend, namesOn, syncInTurn } from './steps.mjs'
+import { newDevice, password } from './device.mjs'
+import { failsWith, newPeople, standIn, trust } from './people.mjs'
+import { addHost, cutOff, keptNamesOn, mend, namesOn, syncInTurn } from './steps.mjs'
 
 const sharesOn = person => person.shares.currentShares()
 const stateOn = person => person.shareStore.useShares.getState()
@@ -72,6 +72,26 @@ test('an entry gets its new key though the account of somebody who has it is gon
   await sharesOn(a).stopSharing(entry, toB)
   assert.notEqual(await wrap(), before)
   assert.equal(stateOn(a).failures.get(entry.entryId), undefined)
+})
+
+test('ending a share is no change of the entry that could meet one of another device', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const other = await (await newDevice(t, standIn, trust)).signInAs(a.email)
+  const entry = { entryId: await addHost(a, 'web'), entityType: 'host' }
+  const toB = await share(a, entry, b)
+  await syncInTurn(a, other)
+  cutOff(a)
+  await failsWith(sharesOn(a).stopSharing(entry, toB), /^The server could not be reached/)
+  await other.hosts.updateHost(entry.entryId, { name: 'db' })
+  await syncInTurn(other)
+  mend(a)
+  await syncInTurn(a)
+  await other.hosts.updateHost(entry.entryId, { name: 'gate' })
+  await syncInTurn(other)
+  await sharesOn(a).stopSharing(entry, toB)
+  await syncInTurn(a)
+  await refresh(b)
+  assert.deepEqual([namesOn(a), await keptNamesOn(a), namesOn(b)], [['gate'], [], []])
 })
 
 test('a server can neither keep the old key of an ended share in use nor have new ones made without end', async t => {

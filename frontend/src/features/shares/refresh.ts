@@ -3,6 +3,7 @@ import { errorText } from '@/bridge'
 import { toast } from '@/ui/notices'
 import { shownText } from '@/ui/shown-text'
 
+import { syncNow } from '../sync/engine'
 import { pauseAfter } from '../sync/pauses'
 import type { SyncRun } from '../sync/run'
 import { Turns } from '../sync/turns'
@@ -39,9 +40,11 @@ export class Shares {
 
   readonly stopSharing = ({ entityType, entryId }: Sharing, shareId: string) =>
     this.#turns.change(async () => {
-      // A server that leaves the entry out of the list can't keep the old key in use.
-      await renewKey(entityType, entryId)
       const sent = await this.#sentOf(entryId)
+      // What another device has just changed is fetched first. The new key would be a conflict with it.
+      await syncNow()
+      // Whatever the list says: a server that leaves the entry out of it can't keep the old key in use.
+      await renewKey(entityType, entryId)
       if (sent?.shares.some(({ id }) => id === shareId)) await endShare(this.run, sent, shareId)
     })
 
