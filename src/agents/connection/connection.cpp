@@ -27,11 +27,6 @@ std::string signal_name(const std::string& name) {
                : fmt::format("Custom(\"{}\")", text::without_controls(name, 100));
 }
 
-bool is_refused_channel(const ssh::SshConnection::Opened& opened) {
-    return !opened && opened.error().kind == ssh::ConnectionError::Kind::refused &&
-           !opened.error().is_refused_request();
-}
-
 } // namespace
 
 Result<std::shared_ptr<AgentConnection>, std::string>
@@ -117,9 +112,10 @@ ssh::SshConnection::Opened AgentConnection::open_for(const std::string& command,
     auto opened = open();
     // Some servers allow a single channel, and the file session keeps it. They allow the next one once their
     // file server has ended.
-    if (is_refused_channel(opened) && close_idle_files()) {
+    if (!opened && opened.error().is_refused_channel() && close_idle_files()) {
         const auto latest = Time::now() + closing_timeout;
-        while (is_refused_channel(opened) && Time::now() < latest && tasks::wait_for(stop, 50ms))
+        while (!opened && opened.error().is_refused_channel() && Time::now() < latest &&
+               tasks::wait_for(stop, 50ms))
             opened = open();
     }
     if (!opened && opened.error().kind == ssh::ConnectionError::Kind::timed_out)

@@ -12,17 +12,13 @@ Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnecti
         return connection.exec("env LC_MESSAGES=C " + command_line, tasks::program_end(),
                                std::chrono::steady_clock::now() + start_deadline);
     };
-    const auto finds_no_room = [](const ssh::SshConnection::Opened& opened) {
-        return !opened && opened.error().kind == ssh::ConnectionError::Kind::refused &&
-               !opened.error().is_refused_request();
-    };
     ssh::SshConnection::Opened channel;
     do {
         channel = ask();
         // sshd may still count a channel that was closed right before this request, so it is asked once more.
-        if (finds_no_room(channel))
+        if (!channel && channel.error().is_refused_channel())
             channel = ask();
-    } while (finds_no_room(channel) && wait_for_room && wait_for_room());
+    } while (!channel && channel.error().is_refused_channel() && wait_for_room && wait_for_room());
     if (channel)
         return std::move(*channel);
     const auto& error = channel.error();

@@ -24,6 +24,9 @@ struct ConnectionError {
     // The channel was opened, but what was asked on it is refused: a shell, a command, a subsystem.
     bool is_refused_request() const { return kind == Kind::refused && code == 0; }
 
+    // The channel itself is refused, as where the server allows only so many.
+    bool is_refused_channel() const { return kind == Kind::refused && code != 0; }
+
     // The error of a wait that was cancelled or timed out.
     static ConnectionError given_up(const std::stop_token& stop) {
         return stop.stop_requested() ? ConnectionError{Kind::cancelled, "Cancelled"}
