@@ -13,6 +13,7 @@ namespace velith::support {
 //   methods="a,b"      takes only these
 //   refuse={...}       says no to "shell", "exec" or "subsystem"
 //   one_channel=True   says no to a channel while there is another
+//   former=[...]       says no to a channel for each of these, which it still counts
 //   goodbye="text"     hangs up with these words when it is asked for a command
 //   rude="text"        hangs up with these words when it is sent a password
 //   expired="text"     answers a password with the wish for a new one, in these words
@@ -74,7 +75,7 @@ class Server(paramiko.ServerInterface):
         return self.ask()
 
     def check_channel_request(self, kind, number):
-        is_full = wish('one_channel') and self.transport._channels.values()
+        is_full = wish('one_channel') and self.transport._channels.values() or wish('former') and former.pop()
         return paramiko.OPEN_FAILED_RESOURCE_SHORTAGE if is_full else paramiko.OPEN_SUCCEEDED
 
     def check_channel_pty_request(self, *terminal):

@@ -12,8 +12,8 @@ namespace velith::cache {
 Result<OpenCache, CacheError> rebuild_cache(Database outdated, const std::filesystem::path& file,
                                             const CacheKey& key);
 
-// Makes the file `rebuild` with an empty cache, has it filled, and brings it to the disk. Nothing is left of a
-// file that fails.
+// Makes the file `rebuild` with an empty cache, has it filled, and brings it to the disk. Nothing is left of
+// a file that fails.
 Result<void, CacheError> build_cache(const std::filesystem::path& rebuild, const CacheKey& key,
                                      const std::function<Result<void, CacheError>(Database&)>& fill);
 

@@ -8,17 +8,11 @@ namespace velith::sftp::elevation {
 Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
                                                                 const std::string& command_line,
                                                                 const std::function<bool()>& wait_for_room) {
-    const auto ask = [&] {
-        return connection.exec("env LC_MESSAGES=C " + command_line, tasks::program_end(),
-                               std::chrono::steady_clock::now() + start_deadline);
-    };
     ssh::SshConnection::Opened channel;
-    do {
-        channel = ask();
-        // sshd may still count a channel that was closed right before this request, so it is asked once more.
-        if (!channel && channel.error().is_refused_channel())
-            channel = ask();
-    } while (!channel && channel.error().is_refused_channel() && wait_for_room && wait_for_room());
+    do
+        channel = connection.exec("env LC_MESSAGES=C " + command_line, tasks::program_end(),
+                                  std::chrono::steady_clock::now() + start_deadline);
+    while (!channel && channel.error().is_refused_channel() && wait_for_room && wait_for_room());
     if (channel)
         return std::move(*channel);
     const auto& error = channel.error();

@@ -192,12 +192,17 @@ Answer<void> open(ConnectionThread& thread, std::unique_ptr<Sink> sink, std::vec
     return opened;
 }
 
-SshConnection::Opened open_channel(ConnectionThread& thread, std::vector<Question> questions,
+SshConnection::Opened open_channel(ConnectionThread& thread, const std::vector<Question>& questions,
                                    const std::stop_token& stop, Deadline deadline) {
-    auto state = std::make_shared<Watched<ChannelState>>(Rank::ssh_connection);
-    auto channel = std::make_unique<Channel>(state, [waker = thread.waker()] { waker->wake(); });
-    TRY(open(thread, std::make_unique<QueueSink>(state), std::move(questions), stop, deadline));
-    return channel;
+    const auto ask = [&]() -> SshConnection::Opened {
+        auto state = std::make_shared<Watched<ChannelState>>(Rank::ssh_connection);
+        auto channel = std::make_unique<Channel>(state, [waker = thread.waker()] { waker->wake(); });
+        TRY(open(thread, std::make_unique<QueueSink>(state), questions, stop, deadline));
+        return channel;
+    };
+    auto opened = ask();
+    // sshd may still count a channel that was closed right before this request, so it is asked once more.
+    return !opened && opened.error().is_refused_channel() ? ask() : std::move(opened);
 }
 
 Question open_to(const SshConnection::Route& route) {

@@ -110,6 +110,13 @@ handlers[paramiko.common.MSG_CHANNEL_CLOSE] = \
     EXPECT_TRUE(shell) << shell.error().text;
 }
 
+TEST(Channel, OpensWhereTheServerStillCountsAFormerOne) {
+    const OddSshServer server("former = ['closed right before']");
+    const auto connection = connect(server.port());
+    ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+    EXPECT_TRUE(connection->subsystem("sftp", {}));
+}
+
 TEST(Channel, KeepsWhatCameBeforeTheLineWasLost) {
     SshServer server;
     const auto connection = sign_in(server);

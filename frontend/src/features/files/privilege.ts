@@ -36,7 +36,10 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
  */
 async function enableElevation(sessionId: string, password: string | undefined) {
   const enable = () => callCommand('sftp_enable_elevation', { sessionId, password })
-  const tab = useSessionStore.getState().getTabs().find(tab => fileSessionOf(tab) === sessionId)
+  const tab = useSessionStore
+    .getState()
+    .getTabs()
+    .find(tab => fileSessionOf(tab) === sessionId)
   const host = useHosts.getState().hosts.get(tab?.hostId ?? '')
   try {
     return await (host ? attend(host, sessionId, enable, {}) : enable())
