@@ -40,9 +40,10 @@ TEST_F(ReaderTest, ShowsEverythingAndThenTheEndOnce) {
 }
 
 TEST_F(ReaderTest, NamesALostLine) {
-    start("echo one; cat");
+    const auto session = start("echo one; read line; kill -KILL $PPID");
     EXPECT_EQ(page_.next().text, "one\n");
-    server_.kill();
+    // By then its sshd has read all that was sent. Else the line would be reset.
+    EXPECT_TRUE(session->send(as_bytes("\n")));
     EXPECT_EQ(heard(page_), R"(|{"exitStatus":null,"lost":{"kind":"ended"}})");
 }
 
