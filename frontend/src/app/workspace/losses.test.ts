@@ -9,6 +9,7 @@ const prompt = '\x1b[?2004h$ '
 const bash = `${prompt}make\r\n\x1b[?2004l\r`
 const zsh = `${prompt}make\x1b[?2004l\r\r\n`
 const fill = '\x1b[?1049h'
+const lastLineButOne = '\x1b[23;1H'
 const lastLine = '\x1b[24;1H'
 
 test.each([
@@ -18,8 +19,14 @@ test.each([
   ['the prompt after a command', `${bash}made\r\n${prompt}`, false],
   ['an editor', `${bash}${fill}\x1b[?2004h`, true],
   ['an editor without marks', `${bash}${fill}text\r\n~\x1b[H`, true],
+  ['nvi at the end of a long text', `${bash}${fill}${lastLineButOne}text`, true],
   ['a pager', `${bash}${fill}text${lastLine}`, false],
   ['a pager of a short text', `${bash}${fill}text\r\n(END)`, false],
+  [
+    'a pager of a text that ends above the last line',
+    `${bash}${fill}${lastLineButOne}\x1b[7m(END)\x1b[27m`,
+    false,
+  ],
   ['a pager of zsh', `${zsh}${fill}text${lastLine}`, false],
   ['a program that hides its cursor', `${bash}${fill}\x1b[?25lload\x1b[H`, false],
   ['an upgrade that asks a question', `${bash}Unpacking\r\n${fill}Keep the file?${lastLine}`, true],
