@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { chmodSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { until } from './driver.mjs'
+import { pause, until } from './driver.mjs'
 import { becomes, chooseItem, fill, openFiles, paneOf, sessionIsClosed, startSides } from './file-sides.mjs'
 import {
   changeSetting,
@@ -11,9 +11,11 @@ import {
   findHost,
   focusIsOn,
   hasPrompt,
+  holdNotices,
   pick,
   pointer,
   press,
+  screensOf,
   shows,
   storeHost,
   write,
@@ -273,6 +275,41 @@ test('a folder opens in a terminal and a script runs there, once, whatever the s
     await there.hasKeys()
     press('BackSpace')
   }
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+})
+
+test('what is typed for a folder is dropped where the way to it is not typed', async t => {
+  await openFiles(window)
+  const { sftpSessionId: sessionId } = await filesTab()
+  const put = (name, content) =>
+    window.call('sftp_write_file', { sessionId, path: `/home/anna/${name}`, content, replaces: null })
+  t.after(() => holdNotices(window, false))
+  await holdNotices(window)
+  const folder = await there.show({ 'slow/a': '', 'tmux/a': '' })
+  for (const [name, startUp] of [
+    ['slow', 'printf Loading; until [ -e loaded ]; do sleep 0.1; done'],
+    ['tmux', "printf '\\033[?1049h'; exec sh"], // it fills the terminal with another shell
+  ]) {
+    await put('.bash_profile', startUp)
+    await there.isOnRow(name)
+    press('shift+F10')
+    await chooseItem(window, 'Open in terminal')
+    write('echo left-$((2*2)) behind\n', 100)
+    await window.sees(`This was not run, since no shell prompt came first: cd '${folder}/${name}'`)
+    await put('loaded', '')
+    await hasPrompt(window, 'lab (1)')
+    await pause(1000)
+    enter('echo now-$((3*3)); pwd')
+    await shows(window, 'now-9\n/home/anna\n')
+    assert.doesNotMatch((await screensOf(window)).join(), /left|behind/)
+    press('ctrl+d')
+    await window.find('button', 'Reconnect')
+    press('ctrl+shift+w')
+    await there.hasKeys()
+    press('Down')
+  }
+  await put('.bash_profile', '')
   press('ctrl+shift+w')
   await becomes(tabTypes, [])
 })

@@ -135,7 +135,10 @@ export class TerminalScreen {
       // As a paste, since some shells complete quotes that are typed.
       this.#typing.type(asSentTo(this.term, `\x1b[200~${command}\x1b[201~`) + '\r')
       this.latestCommand.noteInput(`${command}\r`)
-    } else if (!this.hasEnded) toast.info(`This was not run, since no shell prompt came first: ${command}`)
+    } else if (!this.hasEnded) {
+      toast.info(`This was not run, since no shell prompt came first: ${command}`)
+      this.missKey() // "rm *" was meant for another folder, and the answer to a question can be typed again
+    }
     this.#letGo()
   }
 

@@ -19,6 +19,8 @@ test.each([
   ['progress', 'Updating 45%', 9000, undefined, undefined],
   ['an answer that is being typed', 'Current password: ', 1000, 100, undefined],
   ['an answer', 'Current password: ', 2000, 100, false],
+  ['tmux', '\x1b[?1049h\x1b[?2004h$ ', 300, undefined, false],
+  ['a terminal program that only flashes up', '\x1b[?1049h', 100, undefined, undefined],
   ['a terminal program', '\x1b[?1049h\x1b[?2004h$ ', 0, 100, false],
   ['a start-up file that prints on and on', 'line 9\r\n', 0, 10_000, false],
   ['a command that never prompts', 'Deploying\r\n', 60_000, undefined, false],

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 
 /** In ms without output: a prompt is whole by then. */
 const whole = 300
-/** By then a text that isn't a prompt is a question, and what somebody has typed is the answer. */
+/** By then a text that isn't a prompt is a question, and somebody who types may be answering it. */
 const asked = 2000
 /** A start-up file can take its time without a word. */
 const silent = 10_000
@@ -26,11 +26,12 @@ export function shellWaits(
   quiet: number,
   held?: number,
 ): boolean | undefined {
-  const isFull = active.type === 'alternate' // a program that a start-up file has started, such as tmux
+  // A start-up file has started a program that fills the terminal, such as tmux. Some only show for a moment.
+  if (active.type === 'alternate') return quiet >= whole || held !== undefined ? false : undefined
   const line = active.getLine(active.baseY + active.cursorY)
   const text = line?.translateToString(true, 0, active.cursorX) ?? ''
-  if (!isFull && (modes.bracketedPasteMode || (quiet >= whole && prompt.test(text)))) return true
+  if (modes.bracketedPasteMode || (quiet >= whole && prompt.test(text))) return true
   if (held === undefined) return quiet >= forgotten ? false : undefined
-  const isAnswer = isFull || (text && quiet >= asked) || Math.max(quiet, held) >= silent
+  const isAnswer = (text && quiet >= asked) || Math.max(quiet, held) >= silent
   return isAnswer ? false : undefined
 }
