@@ -68,7 +68,7 @@ test('files open in one window for editors, which has no button for new tabs', a
   }
 })
 
-test('a save shows in the file pane of the other window, and an editor connects anew by itself', async () => {
+test('a save shows in the file pane of the other window, and is made again whichever of the two reconnects', async () => {
   fill(there.folder, { later: '' })
   write('a')
   press('ctrl+s')
@@ -76,6 +76,17 @@ test('a save shows in the file pane of the other window, and an editor connects 
   assert.equal(onServer('hosts'), 'afirst\r\n')
 
   line.cut()
+  write('x')
+  press('ctrl+s')
+  await editor.sees('The connection to the server was lost')
+  await toMain()
+  await main.click('button', 'Reconnect')
+  await stripIs(editor, 'hosts*', 'motd')
+  assert.equal(onServer('hosts'), 'axfirst\r\n')
+
+  await toEditor('hosts')
+  line.cut()
+  press('BackSpace')
   write('b')
   press('ctrl+s')
   await editor.click('button', 'Reconnect')

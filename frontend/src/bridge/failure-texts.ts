@@ -74,6 +74,10 @@ export const wouldMoveForwards = (text: string) =>
 export const meansLost = (text: string) =>
   text.endsWith('The connection to the server was lost') || /Not found: SFTP session [\w-]+$/.test(text)
 
+/** Whether the server has given no answer, and may do what was asked once it is connected again. */
+export const meansUnanswered = (text: string) =>
+  meansLost(text) || text.endsWith('The host stopped responding')
+
 export const meansNoRight = (text: string) => text.endsWith('Permission denied')
 
 /** What a server says of a path that isn't there, and of a file that it is to list. */

@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
 
-import { callCommand, emitEventTo, until } from '@/bridge'
+import { callCommand, emitEventTo } from '@/bridge'
 import { meansLost, meansNoRight } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
@@ -20,7 +20,7 @@ import { download } from '@/features/transfers/store'
 import { useIsAwaited } from '@/features/windows/hand-over'
 import { ChangedElsewhere } from '@/features/editor/changed-elsewhere'
 import { Editor } from '@/features/editor/editor'
-import { getFile, load, openTab, save, useFileEditorStore, type EditorFile } from '@/features/editor/store'
+import { load, openTab, save, useFileEditorStore, type EditorFile } from '@/features/editor/store'
 
 const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog'))
 
@@ -92,23 +92,8 @@ function Title({ tab, path }: { tab: Tab; path: string }) {
   )
 }
 
-/** Saves again once the tab has a new connection and the editor uses that, if it was the save that failed. */
-function thenSave(id: string, tabId: string, connecting: Promise<void>) {
-  const { sessionId, failure } = getFile(id) ?? {}
-  const statusOfTab = () => useSessionStore.getState().getTab(tabId)?.status
-  const saveAgain = async () => {
-    await connecting
-    await until(useSessionStore, () => statusOfTab() !== 'connecting') // the person may have to sign in
-    if (statusOfTab() !== 'connected') return
-    await until(useFileEditorStore, () => getFile(id)?.sessionId !== sessionId)
-    await save(id)
-  }
-  if (failure?.of === 'saving') saveAgain().catch(() => {}) // whoever has begun the attempt tells of its failure
-  return connecting
-}
-
 function wayToServer(tab: Tab, { failure }: EditorFile, session: FileSession | undefined) {
-  if (session?.isLost) return <Reconnect id={tab.id} filesTabId={session.tabId} />
+  if (session?.isLost) return <Reconnect filesTabId={session.tabId} />
   return !session && meansLost(failure?.text ?? '') ? <ReconnectAlone tab={tab} /> : undefined
 }
 
@@ -129,16 +114,14 @@ function BecomeRoot({ id, file: { sessionId, failure } }: { id: string; file: Ed
 }
 
 /** Reconnects the session's file tab, which shows the questions and failures of the attempt. The editor follows it. */
-function Reconnect({ id, filesTabId }: { id: string; filesTabId: string }) {
+function Reconnect({ filesTabId }: { filesTabId: string }) {
   const filesTab = useSessionStore(store => store.getTab(filesTabId))
   if (!filesTab) return null
   return (
     <Button
       variant="primary"
       busy={filesTab.status === 'connecting'}
-      onClick={() =>
-        void thenSave(id, filesTabId, reconnectFiles(filesTabId)).catch(reportFailure('Could not reconnect'))
-      }
+      onClick={() => void reconnectFiles(filesTabId).catch(reportFailure('Could not reconnect'))}
     >
       Reconnect
     </Button>
@@ -164,7 +147,7 @@ function ReconnectAlone({ tab }: { tab: Tab }) {
       <Button
         variant="primary"
         busy={tab.status === 'connecting'}
-        onClick={() => attempt(thenSave(tab.id, tab.id, editorConnector.reconnect(tab)))}
+        onClick={() => attempt(editorConnector.reconnect(tab))}
       >
         Reconnect
       </Button>

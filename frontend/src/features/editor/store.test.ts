@@ -1,9 +1,11 @@
 import { undo } from '@codemirror/commands'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
 
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
-import { getFile, unpackFile } from './store'
+import { getFile, initFileSavedListener, unpackFile } from './store'
 
 test('unsaved text that comes late from another window leaves what was typed here within reach', async () => {
   const tab = { id: 't', metadata: { fileSessionId: 's', remotePath: '/notes' } } as Tab
@@ -19,3 +21,29 @@ test('unsaved text that comes late from another window leaves what was typed her
   undo(view)
   expect(text()).toBe('typed here\n')
 })
+
+test.each([
+  ['The connection to the server was lost', true],
+  ['The host stopped responding', true],
+  ['Permission denied', false],
+])(
+  'once somebody has reconnected, a save is made again that has failed with "%s": %s',
+  async (text, isAgain) => {
+    fakeShell(command => (command === 'sftp_write_file' ? null : []))
+    const show = (fileSessionId: string) => {
+      const tab = { id: 't', metadata: { fileSessionId, remotePath: '/notes' } } as Tab
+      useSessionStore.setState({ state: { windows: {}, tabs: { t: tab }, version: 1 } })
+      return tab
+    }
+    initFileSavedListener()
+    const unsaved = { content: 'a\n', changed: 'b\n', anchor: 0, head: 0 }
+    await unpackFile(
+      show('lost'),
+      { text: unsaved, stamp: null, failure: { of: 'saving', text } },
+      () => true,
+    )
+    show('new')
+    await vi.waitFor(() => expect(getFile('t')).toMatchObject({ sessionId: 'new', isDirty: !isAgain }))
+    expect(getFile('t')!.failure?.text).toBe(isAgain ? undefined : text)
+  },
+)

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, emitEvent, errorText, listenEvent, until } from '@/bridge'
 import type { SftpSessionInfo, Stamp } from '@/bridge/commands.gen'
-import { changeMeanwhile, hasWrittenPart } from '@/bridge/failure-texts'
+import { changeMeanwhile, hasWrittenPart, meansUnanswered } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
@@ -311,11 +311,16 @@ export function initFileSavedListener() {
   })
 }
 
-/** An editor saves through the session that its tab's record names: another window can have connected anew. */
-function followRecord({ id, metadata: { fileSessionId } }: Tab, file: EditorFile) {
-  if (!fileSessionId || fileSessionId === file.sessionId) return
-  change(id, { sessionId: fileSessionId, failure: undefined })
-  if (!file.buffer) void load(id)
+/**
+ * An editor saves through the session that its tab's record names: another editor, a file tab or another window can have
+ * connected anew. A save that failed with the last connection is made again.
+ */
+function followRecord({ id, metadata: { fileSessionId } }: Tab, { sessionId, buffer, failure }: EditorFile) {
+  if (!fileSessionId || fileSessionId === sessionId) return
+  const isRefusal = failure && !meansUnanswered(failure.text)
+  change(id, { sessionId: fileSessionId, failure: isRefusal ? failure : undefined })
+  if (!buffer) void load(id)
+  else if (failure?.of === 'saving' && !isRefusal) void save(id)
 }
 
 /** Editors that used a session that has ended go on with the new one, and keep their texts. */
