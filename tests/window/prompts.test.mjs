@@ -64,7 +64,7 @@ before(async () => {
   await storeHost(window, { port: lines.unknown.port, userKey: impostor.userKey }, 'unknown')
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
   ids.room = await storeHost(window, server, 'room', { jumpHostIds: [ids.door] })
-  await storeHost(window, server, 'cellar', { ...hosts.asks, jumpHostIds: [ids.door] })
+  ids.cellar = await storeHost(window, server, 'cellar', { ...hosts.asks, jumpHostIds: [ids.door] })
   ids.gate = await storeHost(window, strict, 'gate')
   const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
   await storeHost(window, server, 'inner', inner)
@@ -99,6 +99,11 @@ async function closeTab() {
 async function typePassword(password) {
   await focusIsOn(window, 'Password')
   enter(password)
+}
+
+const isRemembered = name => {
+  const isStored = login => login.hostId === ids[name] && login.isStored
+  return until(async () => (await window.call('vm_list_logins')).some(isStored))
 }
 
 test('no password goes to a server before its key is trusted, and it is trusted once', async () => {
@@ -210,8 +215,7 @@ test('a login that is remembered is not asked for again, and serves on the way t
   await window.type('Password', 'secret')
   await window.click('button', 'Connect')
   await hasPrompt(window, 'asks')
-  const isStored = login => login.hostId === ids.asks && login.isStored
-  await until(async () => (await window.call('vm_list_logins')).some(isStored))
+  await isRemembered('asks')
   await closeTab()
   await connect(window, 'asks')
   await closeTab()
@@ -267,19 +271,32 @@ test('a host that is moved while its jump host asks for a login is reached only 
   }
 })
 
-test('whoever edits a jump host of theirs is asked about that one, and about none behind it', async () => {
+test('whoever edits a jump host of theirs is asked about that one, and behind it only for what was typed', async () => {
+  const connectByEditedDoor = async (signIn = () => {}) => {
+    const { port } = await startLine(server)
+    await changeElsewhere(window, ids.door, { port })
+    await pick(window, 'cellar')
+    await window.sees('Sign in to door')
+    await typePassword('secret')
+    await signIn()
+    await trust('Trust this server?')
+    await hasPrompt(window, 'cellar')
+  }
   await pick(window, 'cellar')
   await typePassword('secret')
   await trust('Trust this server?')
   await hasPrompt(window, 'cellar')
   await closeTab()
-  const { port } = await startLine(server)
-  await changeElsewhere(window, ids.door, { port })
-  await pick(window, 'cellar')
-  await window.sees('Sign in to door')
-  await typePassword('secret')
-  await trust('Trust this server?')
-  await hasPrompt(window, 'cellar')
+  // By the new way, its address could be another machine's.
+  await connectByEditedDoor(async () => {
+    await window.sees('Sign in to cellar')
+    await window.click('checkbox', 'Remember for this host')
+    await window.type('Password', 'secret')
+    await window.click('button', 'Connect')
+  })
+  await isRemembered('cellar')
+  await closeTab()
+  await connectByEditedDoor()
   await closeTab()
 })
 

@@ -49,8 +49,10 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
     if (would_go_on && identity_id && !known.is_approved(host.host_id, *identity_id, fingerprint)) {
         judgement.decision = Decision::ask;
         judgement.question = HostKeyQuestionKind::credential;
-        // The question says that it is the same key as before. That speaks only for one that was compared.
-        if (!is_confirmed(known, host, fingerprint))
+        // The question says that it is the same key as before. That speaks only for one that was compared,
+        // and not where the host's own record has another: its address can be another machine's by now.
+        const auto& recorded = host.synced_fingerprint;
+        if (!is_confirmed(known, host, fingerprint) || (recorded && *recorded != fingerprint))
             judgement.expected.reset();
     }
     return judgement;

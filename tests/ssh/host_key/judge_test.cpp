@@ -39,6 +39,7 @@ TEST(Judge, DecidesByWhatIsKnown) {
         {{}, {}, false, {"save", first_use, "refuse"}, true},
         {{}, {}, true, {first_use, first_use, "refuse"}, false},
         {Pin{shown, true}, "SHA256:old", false, {"trust", "trust", "trust"}, true},
+        {Pin{shown, true}, shown, false, {"trust", "trust", "trust"}, true},
         {Pin{shown, true}, {}, true, {"trust", "trust", "trust"}, true},
         {Pin{shown, false}, {}, false, {"trust", first_use, first_use}, true},
         {{}, shown, false, {"trust", in_vault, in_vault}, true},
@@ -66,8 +67,9 @@ TEST(Judge, DecidesByWhatIsKnown) {
         EXPECT_EQ(with_identity(), asks_for_identity ? credential : decisions[0]);
         if (asks_for_identity)
             EXPECT_EQ(judge(known, host, {}, "i1", shown).expected,
-                      pin && pin->confirmed ? Synced(shown) : Synced())
-                << "nobody has compared it, and the question would say that it is the same as before";
+                      pin && pin->confirmed && synced.value_or(shown) == shown ? Synced(shown) : Synced())
+                << "nobody has compared it for this host, and the question would say that it is the same as "
+                   "before";
         known.approve({"h1", "i1", "web:22", "SHA256:old"});
         EXPECT_EQ(with_identity(), asks_for_identity ? credential : decisions[0]);
         known.approve({"h1", "i1", "web:22", shown});

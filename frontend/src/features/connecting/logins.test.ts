@@ -194,9 +194,9 @@ test('only a login that a connection has tried is stored, and none that was forg
 })
 
 test.each([
-  ["one's own host whichever way leads there", null, 'typed 0'],
-  ["a team's host only by the same way", 't', undefined],
-])('what was typed serves %s', async (_, teamId, expected) => {
+  ["one's own host", null],
+  ["a team's host", 't'],
+])('what was typed serves %s only by the same way', async (_, teamId) => {
   const web = { ...host, teamId, jumpHostIds: ['gate'] }
   const reachedBy = (address: string) =>
     useHosts.setState({
@@ -206,5 +206,5 @@ test.each([
   await keepLogin(typedFor(web))
   expect(await identityFor(web)).toBe('typed 0')
   reachedBy('moved.lan')
-  expect(await identityFor(web)).toBe(expected)
+  expect(await identityFor(web)).toBeUndefined()
 })

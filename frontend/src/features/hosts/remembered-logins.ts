@@ -63,21 +63,25 @@ export async function addressHash(host: SignsIn): Promise<string> {
 }
 
 /**
- * Whether a login that was given for one address serves the host at another. Behind another jump host, a team's host can
- * be a teammate's machine. One's own host is known by its key, which nobody else can change.
+ * Whether a login that was remembered for one address serves the host at another. Behind another jump host, a team's host
+ * can be a teammate's machine. That of one's own host goes along, since it was approved for the server's key: before a
+ * machine with another key gets it, the person is asked.
  */
 function isSameServer({ teamId }: Host, given: string, here: string): boolean {
   const compared = (hash: string) => (teamId ? hash : hash.split(' ')[0])
   return compared(given) === compared(here)
 }
 
-/** What people have typed for these hosts, as long as it serves them. */
+/**
+ * What people have typed for these hosts, as long as the way there is the same. It was approved for no key, so by another
+ * way it could go to another machine with the same address.
+ */
 export async function typedLogins(hosts: readonly Host[]): Promise<TypedLogin[]> {
   const logins = await callCommand('vm_list_logins')
   const ofHost = async (host: Host) => {
     const typed = logins.filter(({ hostId }) => hostId === host.id)
-    const here = typed.length > 0 ? await addressHash(host) : ''
-    return typed.filter(({ addressHash }) => isSameServer(host, addressHash, here))
+    const here = typed.length > 0 && (await addressHash(host))
+    return typed.filter(({ addressHash }) => addressHash === here)
   }
   return (await eachOf(hosts, 8, ofHost)).flat()
 }
