@@ -82,9 +82,10 @@ std::string fault_of_arguments(const ConfigLine& line) {
         return "an argument is missing";
     if (is_known && arguments.size() > arity->most)
         return "it has too many arguments";
-    if (line.key == "port" && !read_port(arguments[0]))
-        return "a port is a number from 1 to 65535";
-    return "";
+    if (line.key != "port")
+        return "";
+    const auto port = read_port(arguments[0]);
+    return port ? "" : port.error();
 }
 
 } // namespace
@@ -110,9 +111,33 @@ std::optional<ConfigLine> split_line(std::string_view text) {
     return line;
 }
 
-std::optional<std::uint16_t> read_port(std::string_view text) {
-    const auto port = text::read_number<std::uint16_t>(text);
-    return port != 0 ? port : std::nullopt;
+Result<std::uint16_t, std::string> read_port(std::string_view text) {
+    const auto port = text::read_number<std::uint16_t>(text).value_or(0);
+    if (port == 0)
+        return Fail("a port is a number from 1 to 65535");
+    return port;
+}
+
+Result<Jump, std::string> read_jump(std::string_view text) {
+    Jump jump;
+    constexpr std::string_view scheme = "ssh://";
+    if (text::equal_ignoring_ascii_case(text.substr(0, scheme.size()), scheme)) {
+        text.remove_prefix(scheme.size());
+        text = text.substr(0, text.find('/'));
+    }
+    if (const auto at = text.rfind('@'); at != text.npos) {
+        jump.user = text.substr(0, at);
+        text.remove_prefix(at + 1);
+    }
+    const auto bracket = text.starts_with('[') ? text.find(']') : text.npos;
+    const auto colon = text.find(':', bracket == text.npos ? 0 : bracket);
+    // ssh takes a colon without a port too.
+    if (colon != text.npos && colon + 1 < text.size())
+        jump.port = TRY(read_port(text.substr(colon + 1)));
+    jump.name = bracket == text.npos ? text.substr(0, colon) : text.substr(1, bracket - 1);
+    if (jump.name.empty())
+        return Fail("a jump host has no name");
+    return jump;
 }
 
 } // namespace velith::ssh::config_import

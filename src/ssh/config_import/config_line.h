@@ -20,7 +20,15 @@ struct ConfigLine {
 // Nothing for an empty line or a comment.
 std::optional<ConfigLine> split_line(std::string_view line);
 
-// From 1 to 65535.
-std::optional<std::uint16_t> read_port(std::string_view text);
+// An element of a ProxyJump: [user@]host[:port], or the same as an ssh URI.
+struct Jump {
+    std::string name;
+    std::optional<std::string> user;
+    std::optional<std::uint16_t> port;
+};
+
+// Both fail with the reason for which a line is left out.
+Result<std::uint16_t, std::string> read_port(std::string_view text);
+Result<Jump, std::string> read_jump(std::string_view text);
 
 } // namespace velith::ssh::config_import

@@ -15,32 +15,6 @@ namespace {
 constexpr std::size_t most_jump_hosts = 5000;
 constexpr std::size_t longest_proxy_jump = 4096;
 
-// An element of a ProxyJump: [user@]host[:port], or the same as an ssh URI.
-struct Jump {
-    std::string name;
-    std::optional<std::string> user;
-    std::optional<std::uint16_t> port;
-};
-
-Jump read_jump(std::string_view text) {
-    Jump jump;
-    constexpr std::string_view scheme = "ssh://";
-    if (text::equal_ignoring_ascii_case(text.substr(0, scheme.size()), scheme)) {
-        text.remove_prefix(scheme.size());
-        text = text.substr(0, text.find('/'));
-    }
-    if (const auto at = text.rfind('@'); at != text.npos) {
-        jump.user = text.substr(0, at);
-        text.remove_prefix(at + 1);
-    }
-    const auto bracket = text.starts_with('[') ? text.find(']') : text.npos;
-    const auto colon = text.find(':', bracket == text.npos ? 0 : bracket);
-    if (colon != text.npos)
-        jump.port = read_port(text.substr(colon + 1));
-    jump.name = bracket == text.npos ? text.substr(0, colon) : text.substr(1, bracket - 1);
-    return jump;
-}
-
 // It can name thousands, so only one more is read than a route can have: connecting is then refused, as it
 // would be with all of them.
 Result<std::vector<std::string>, std::string> jumps_of(const ResolvedHost& resolved) {
@@ -91,7 +65,8 @@ Result<void, std::string> add_jump_hosts(std::vector<ResolvedHost>& hosts, const
             continue;
         }
         for (auto& written : TRY(jumps_of(hosts[i]))) {
-            auto jump = read_jump(written);
+            // A token can stand for an IPv6 address, whose colons begin no port.
+            const auto jump = read_jump(written).value_or(Jump{written});
             if (is_entry(jump)) {
                 written = jump.name;
             } else if (added.insert(written).second) {

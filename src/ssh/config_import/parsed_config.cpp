@@ -21,6 +21,15 @@ constexpr std::size_t most_warnings = 1000;
 
 constexpr char too_many_files[] = "This configuration includes too many files; it cannot be imported at once";
 
+// What its tokens stand for differs from host to host. Here it is "1", which can be a name, a user and a
+// port.
+Result<std::string, std::string> try_proxy_jump(std::string_view text) {
+    auto expanded = TRY(expand_proxy_jump(text, {"1", "1", "1", "1"}, text.size()));
+    for (const auto jump : text::split(expanded, ','))
+        TRY(read_jump(jump));
+    return expanded;
+}
+
 class Parser {
   public:
     Parser(ConfigFs& files, const ScanContext& context) : fs_(files), context_(context) {}
@@ -64,7 +73,7 @@ class Parser {
         const auto tried = line.key == "hostname" ? expand_hostname(line.arguments[0], "", 0)
                            : line.key == "identityfile"
                                ? expand_identity_file(line.arguments[0], {}, context_, 0)
-                           : line.key == "proxyjump" ? expand_proxy_jump(line.arguments[0], {}, 0)
+                           : line.key == "proxyjump" ? try_proxy_jump(line.arguments[0])
                                                      : "";
         return tried ? "" : tried.error();
     }

@@ -126,5 +126,21 @@ TEST(ConfigScan, AgreesWithSshOnRandomConfigurations) {
     EXPECT_GT(compared, 150u);
 }
 
+TEST(ConfigScan, LeavesOutEachProxyJumpThatSshRefuses) {
+    const TemporaryFolder folder;
+    const auto config = folder / "config";
+    for (const std::string jumps :
+         {"gw:2222x",    "gw:0",      "gw:65536", "gw,",           ",gw",     "a,,b",       "a, b",
+          "u@",          ":22",       "::1",      "fe80::1",       "[::1",    "ssh://gw:x", "ssh://u@",
+          "a:1,b:x,c:3", "gw:",       "gw:2222",  "none",          "gw,none", "%h",         "%r@gw-%n,b:2",
+          "[::1]",       "u@[::1]:3", "ssh://gw", "ssh://u@gw:3/", "a@b@gw:3"}) {
+        std::ofstream(config) << "Host web\nProxyJump " << jumps << "\n";
+        const bool is_refused = run("ssh -G -F " + config.string() + " web").status != 0;
+        DiskFs files;
+        const auto found = scan(config, files, {folder.path(), "anna", {}}).value();
+        EXPECT_EQ(found.warnings.size(), is_refused ? 1u : 0u) << jumps;
+    }
+}
+
 } // namespace
 } // namespace velith::ssh::config_import
