@@ -279,35 +279,54 @@ test('a folder opens in a terminal and a script runs there, once, whatever the s
   await becomes(tabTypes, [])
 })
 
-test('what is typed for a folder is dropped where the way to it is not typed', async t => {
+test('what is typed for a folder is dropped where the way to it is not typed, but a question gets its answer', async t => {
   await openFiles(window)
   const { sftpSessionId: sessionId } = await filesTab()
   const put = (name, content) =>
     window.call('sftp_write_file', { sessionId, path: `/home/anna/${name}`, content, replaces: null })
   t.after(() => holdNotices(window, false))
   await holdNotices(window)
-  const folder = await there.show({ 'slow/a': '', 'tmux/a': '' })
-  for (const [name, startUp] of [
-    ['slow', 'printf Loading; until [ -e loaded ]; do sleep 0.1; done'],
-    ['tmux', "printf '\\033[?1049h'; exec sh"], // it fills the terminal with another shell
-  ]) {
+  const folder = await there.show({ 'asks/a': '', 'slow/a': '', 'tmux/a': '' })
+  const open = async (name, startUp) => {
     await put('.bash_profile', startUp)
     await there.isOnRow(name)
     press('shift+F10')
     await chooseItem(window, 'Open in terminal')
-    write('echo left-$((2*2)) behind\n', 100)
-    await window.sees(`This was not run, since no shell prompt came first: cd '${folder}/${name}'`)
+  }
+  const isTold = name =>
+    window.sees(`This was not run, since no shell prompt came first: cd '${folder}/${name}'`)
+  const close = async () => {
+    press('ctrl+d')
+    await window.find('button', 'Reconnect')
+    press('ctrl+shift+w')
+    await there.hasKeys()
+    press('Down')
+  }
+
+  await open('asks', "read -p 'Delete the logs? [Y/n] ' answer")
+  await shows(window, 'Delete the logs? [Y/n]')
+  await pause(500) // to read it
+  write('n')
+  await isTold('asks')
+  press('Return')
+  enter('echo said-$answer')
+  await shows(window, 'said-n')
+  await close()
+
+  for (const [name, startUp] of [
+    ['slow', 'printf Loading; until [ -e loaded ]; do sleep 0.1; done'],
+    ['tmux', "printf '\\033[?1049h'; exec sh"], // it fills the terminal with another shell
+  ]) {
+    await open(name, startUp)
+    enter('echo left-$((2*2)) behind')
+    await isTold(name)
     await put('loaded', '')
     await hasPrompt(window, 'lab (1)')
     await pause(1000)
     enter('echo now-$((3*3)); pwd')
     await shows(window, 'now-9\n/home/anna\n')
     assert.doesNotMatch((await screensOf(window)).join(), /left|behind/)
-    press('ctrl+d')
-    await window.find('button', 'Reconnect')
-    press('ctrl+shift+w')
-    await there.hasKeys()
-    press('Down')
+    await close()
   }
   await put('.bash_profile', '')
   press('ctrl+shift+w')

@@ -5,7 +5,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
-import { getFile, initFileSavedListener, unpackFile } from './store'
+import { getFile, initFileSavedListener, save, unpackFile } from './store'
 
 test('unsaved text that comes late from another window leaves what was typed here within reach', async () => {
   const tab = { id: 't', metadata: { fileSessionId: 's', remotePath: '/notes' } } as Tab
@@ -28,22 +28,28 @@ test.each([
   ['Permission denied', false],
 ])(
   'once somebody has reconnected, a save is made again that has failed with "%s": %s',
-  async (text, isAgain) => {
-    fakeShell(command => (command === 'sftp_write_file' ? null : []))
+  async (failure, isAgain) => {
+    const written: string[] = []
+    fakeShell((command, { sessionId, content }) => {
+      if (command !== 'sftp_write_file') return []
+      if (sessionId === 'lost') throw failure
+      written.push(content)
+      return null
+    })
     const show = (fileSessionId: string) => {
       const tab = { id: 't', metadata: { fileSessionId, remotePath: '/notes' } } as Tab
       useSessionStore.setState({ state: { windows: {}, tabs: { t: tab }, version: 1 } })
       return tab
     }
     initFileSavedListener()
-    const unsaved = { content: 'a\n', changed: 'b\n', anchor: 0, head: 0 }
-    await unpackFile(
-      show('lost'),
-      { text: unsaved, stamp: null, failure: { of: 'saving', text } },
-      () => true,
-    )
+    const text = { content: 'a\n', changed: 'b\n', anchor: 0, head: 0 }
+    await unpackFile(show('lost'), { text, stamp: null }, () => true)
+    await save('t')
+    expect(getFile('t')!.failure?.text).toBe(failure)
+    getFile('t')!.buffer!.view.dispatch({ changes: { from: 0, insert: 'not saved yet' } })
     show('new')
-    await vi.waitFor(() => expect(getFile('t')).toMatchObject({ sessionId: 'new', isDirty: !isAgain }))
-    expect(getFile('t')!.failure?.text).toBe(isAgain ? undefined : text)
+    await vi.waitFor(() => expect(getFile('t')).toMatchObject({ sessionId: 'new', busy: undefined }))
+    expect(written).toEqual(isAgain ? ['b\n'] : [])
+    expect(getFile('t')).toMatchObject({ isDirty: true, failure: isAgain ? undefined : { text: failure } })
   },
 )

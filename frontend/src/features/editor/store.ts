@@ -16,7 +16,7 @@ import type { Tab } from '../session/types'
 import { useSettingsStore } from '../settings/settings-store'
 import { readText, stampOf, writeText, type Place } from '../sftp/places'
 import { editorWindowId } from './separation'
-import type { PackedText, TextBuffer } from './text-buffer'
+import type { PackedText, TextBuffer, Version } from './text-buffer'
 
 export interface EditorFile extends Place {
   /** Once the file was read. */
@@ -26,6 +26,8 @@ export interface EditorFile extends Place {
   isDirty: boolean
   busy?: 'loading' | 'saving'
   failure?: { of: 'loading' | 'saving'; text: string }
+  /** The text whose save has failed. */
+  unsent?: Version
   /** What has happened to the file elsewhere, as a save found: the save waits for the person's answer. */
   question?: 'changed' | 'gone'
   /** Another editor has saved the file while this one held changes. */
@@ -201,13 +203,16 @@ export async function load(id: string) {
 const savesToCome = new Set<string>()
 
 /** Writes changed text. Unless told to overwrite, it asks when somebody else has changed the file too. */
-export async function save(id: string, { overwrite = false } = {}) {
+export async function save(
+  id: string,
+  { overwrite = false, unsent }: { overwrite?: boolean; unsent?: Version } = {},
+) {
   const file = getFile(id)
   if (file?.busy === 'saving') savesToCome.add(id)
   if (!file?.buffer || file.busy || !(file.isDirty || overwrite)) return
   const { buffer, sessionId } = file
   let { path } = file
-  const version = buffer.version()
+  const version = unsent ?? buffer.version()
   const user = openUserId()
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
@@ -227,8 +232,10 @@ export async function save(id: string, { overwrite = false } = {}) {
   } catch (failure) {
     const question = changeMeanwhile(errorText(failure))
     if (getFile(id)?.buffer === buffer && question) change(id, { busy: undefined, question })
-    else if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure)
-    else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
+    else if (getFile(id)?.buffer === buffer) {
+      change(id, { unsent: version })
+      fail(id, file, 'saving', failure)
+    } else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
     // The file's name is not for whoever sees the window after the account was locked.
     else toast.error('Could not save a file')
   } finally {
@@ -315,12 +322,15 @@ export function initFileSavedListener() {
  * An editor saves through the session that its tab's record names: another editor, a file tab or another window can have
  * connected anew. A save that failed with the last connection is made again.
  */
-function followRecord({ id, metadata: { fileSessionId } }: Tab, { sessionId, buffer, failure }: EditorFile) {
+function followRecord(
+  { id, metadata: { fileSessionId } }: Tab,
+  { sessionId, buffer, failure, unsent }: EditorFile,
+) {
   if (!fileSessionId || fileSessionId === sessionId) return
   const isRefusal = failure && !meansUnanswered(failure.text)
   change(id, { sessionId: fileSessionId, failure: isRefusal ? failure : undefined })
   if (!buffer) void load(id)
-  else if (failure?.of === 'saving' && !isRefusal) void save(id)
+  else if (failure?.of === 'saving' && !isRefusal) void save(id, { unsent })
 }
 
 /** Editors that used a session that has ended go on with the new one, and keep their texts. */

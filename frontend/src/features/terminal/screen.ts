@@ -9,7 +9,7 @@ import { usePrompts, type Prompt } from '../prompts/store'
 import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { LatestCommand } from './latest-command'
-import { shellWaits } from './shell-prompt'
+import { isAsked, shellWaits } from './shell-prompt'
 import { joined, Output } from './output'
 import { pasteText } from './paste'
 import { useScreens } from './screens'
@@ -137,7 +137,8 @@ export class TerminalScreen {
       this.latestCommand.noteInput(`${command}\r`)
     } else if (!this.hasEnded) {
       toast.info(`This was not run, since no shell prompt came first: ${command}`)
-      this.missKey() // "rm *" was meant for another folder, and the answer to a question can be typed again
+      // A key belongs to what had the keyboard: "rm *" was meant for another folder, but a question gets its answer.
+      if (!isAsked(this.term, (typedFrom ?? printed) - printed)) this.missKey()
     }
     this.#letGo()
   }

@@ -1,7 +1,7 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, test } from 'vitest'
 
-import { shellWaits } from './shell-prompt'
+import { isAsked, shellWaits } from './shell-prompt'
 
 test.each([
   ['bash', '\x1b[?2004hanna@web1:~$ ', 0, undefined, true],
@@ -28,4 +28,17 @@ test.each([
   const term = new Terminal()
   await new Promise<void>(done => term.write(output, done))
   expect(shellWaits(term, quiet, held)).toBe(expected)
+})
+
+test.each([
+  ['Current password: ', 300, true],
+  ['1) web  2) db  Your choice [1]: ', 300, true],
+  ['Delete the old logs? [Y/n] ', 300, true],
+  ['Delete the old logs? [Y/n] ', 200, false],
+  ['Loading', 9000, false],
+  ['C:\\Users\\anna>', 9000, false],
+])('%s: whoever types after %d ms answers a question: %s', async (output, stood, expected) => {
+  const term = new Terminal()
+  await new Promise<void>(done => term.write(output, done))
+  expect(isAsked(term, stood)).toBe(expected)
 })

@@ -35,3 +35,12 @@ export function shellWaits(
   const isAnswer = (text && quiet >= asked) || Math.max(quiet, held) >= silent
   return isAnswer ? false : undefined
 }
+
+/** As in "Password: ", "Your choice [1]: " and "Go on? [Y/n] ". */
+const question = /[:?]\s*([[(][^\])]*[\])]\s*)?$/
+
+/** Whether a question stood there for that many ms when somebody began to type, so that they answer it. */
+export function isAsked({ buffer: { active } }: Pick<Terminal, 'buffer'>, stood: number): boolean {
+  const line = active.getLine(active.baseY + active.cursorY)
+  return stood >= whole && question.test(line?.translateToString(true, 0, active.cursorX) ?? '')
+}
