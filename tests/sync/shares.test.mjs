@@ -115,6 +115,47 @@ test('a server can neither keep the old key of an ended share in use nor have ne
   } while (!stateOn(a).failures.get(entry.entryId))
   assert.match(stateOn(a).failures.get(entry.entryId), /^An older share list than this account saw/)
   assert.equal(await wrap(), renewed)
+
+  a.line.afterServer = request =>
+    (request.answer = request.answer.replace(/"rotationDue":true/g, '"rotationDue":false'))
+  await refresh(a)
+  assert.equal(await wrap(), renewed)
+})
+
+test('when a server is restored from a backup, whoever was out by then gets nothing new', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const other = await (await newDevice(t, standIn, trust)).signInAs(a.email)
+  const entry = { entryId: await addHost(a, 'web'), entityType: 'host' }
+  const toB = await share(a, entry, b)
+  const wrapOn = async device =>
+    (await device.records.find('cache_encrypted_host', entry.entryId)).encryptedCek
+  const passwordOn = async device =>
+    (await device.call('host_get_data', { hostId: entry.entryId, includePassword: true })).password
+
+  const before = await wrapOn(a)
+  await standIn.test('backup', {})
+  await sharesOn(a).stopSharing(entry, toB)
+  await syncInTurn(a, other)
+  await refresh(other, b)
+  assert.deepEqual(namesOn(b), [])
+  await standIn.test('restore', {})
+  await refresh(b)
+  assert.deepEqual(namesOn(b), ['web'])
+
+  await refresh(a)
+  await syncInTurn(a)
+  await a.hosts.updateHost(entry.entryId, { authType: 'password', password: 'new' })
+  await syncInTurn(a)
+  await refresh(b)
+  assert.notEqual(await passwordOn(b), 'new')
+  assert.match(stateOn(a).failures.get(entry.entryId), /^An older share list than this account saw/)
+
+  const renewed = await wrapOn(a)
+  assert.notEqual(renewed, before)
+  await a.restart()
+  await refresh(a, other)
+  await syncInTurn(other, a)
+  assert.deepEqual([await wrapOn(a), await wrapOn(other), await passwordOn(other)], [renewed, renewed, 'new'])
 })
 
 test('an entry that was shared, deleted and brought back from a backup can be shared again', async t => {

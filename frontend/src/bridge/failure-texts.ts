@@ -170,6 +170,10 @@ export const isAboutDamage = (text: string) =>
 export const meansStalePin = (text: string) =>
   text.includes('this device saw this team before the links the server no longer keeps')
 
+/** Whether the server's list of an entry's recipients is older than one that this device has seen. */
+export const meansOlderShareList = (text: string) =>
+  text.startsWith('An older share list than this account saw')
+
 export const isAboutRule = (text: string, rule: string) => text.startsWith(`"${rule}": `)
 
 export const meansForgedUpdate = (text: string) => text.startsWith('signature_invalid:')

@@ -1,4 +1,4 @@
-// What no real server has: the mailbox, the administrator's switches, and lies.
+// What no real server has: the mailbox, the administrator's switches, backups, and lies.
 import { publish, trust } from '../log/log.mjs'
 import { notFound } from '../refusal.mjs'
 import { endSessions, issueTicket, sessionsOf } from '../sessions.mjs'
@@ -59,6 +59,15 @@ function setTeam({ body: { teamId, policy, directoryWork } }) {
       tell(state.accounts[userId], { type: 'org:team_assignments_pending' })
 }
 
+/** What people have. Their sessions go on when it is set back, as if they had signed in again. */
+const backedUp = ['accounts', 'records', 'teams', 'shares', 'sharedEntries']
+let backup
+
+function restoreBackup() {
+  const tables = JSON.parse(backup)
+  for (const name of backedUp) state[name] = Object.assign(Object.create(null), tables[name])
+}
+
 export const open = {
   'GET /test/mail': ({ query }) =>
     state.mail.filter(({ to }) => to === normalEmail(query.to)).map(({ type, code }) => ({ type, code })),
@@ -67,4 +76,6 @@ export const open = {
   'GET /test/trust': () => trust() ?? notFound('log'),
   'POST /test/team': setTeam,
   'POST /test/lie': tellLie,
+  'POST /test/backup': () => void (backup = JSON.stringify(state)),
+  'POST /test/restore': restoreBackup,
 }

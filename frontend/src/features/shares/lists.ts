@@ -21,19 +21,20 @@ export const addressHash = (email: string) =>
 const sign = ({ userId }: SyncRun, list: object, previous?: SignedList) =>
   callCommand('share_sign_list', { input: { expectedUserId: userId, list: JSON.stringify(list), previous } })
 
-export const firstList = async (
-  run: SyncRun,
-  entry: Sharing,
-  { encryptedCek, cekNonce }: Sealed,
-  recipient: Recipient,
-) =>
+/** How a list names the entry's key. */
+const wrapHash = ({ encryptedCek, cekNonce }: Sealed) => sha256(`${encryptedCek}|${cekNonce}`)
+
+export const namesKeyOf = async ({ list }: SignedList, row: Sealed) =>
+  JSON.parse(list).ownerWrapHash === (await wrapHash(row))
+
+export const firstList = async (run: SyncRun, entry: Sharing, row: Sealed, recipient: Recipient) =>
   sign(run, {
     v: 1,
     ownerId: run.userId,
     ...entry,
     generation: 1,
     seq: 1,
-    ownerWrapHash: await sha256(`${encryptedCek}|${cekNonce}`),
+    ownerWrapHash: await wrapHash(row),
     recipients: [recipient],
   })
 

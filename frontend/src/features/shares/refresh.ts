@@ -1,5 +1,6 @@
 // Makes this device's shares match the server's list of them, one piece of work at a time.
 import { errorText } from '@/bridge'
+import { meansOlderShareList } from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 import { shownText } from '@/ui/shown-text'
 
@@ -9,7 +10,7 @@ import type { SyncRun } from '../sync/run'
 import { Turns } from '../sync/turns'
 import { renewKey } from './entries'
 import { noteList } from './lists'
-import { endShare, hasRekeyNote, rekey, seal, sendShare, sharePath } from './owner'
+import { endShare, hasRekeyNote, rekey, seal, sendShare, sharePath, takeList } from './owner'
 import { dropShare, isStored, storedShares, takeShare, type Received } from './recipient'
 import { readLists } from './served'
 import { useShares, type Sent, type Sharing } from './store'
@@ -103,17 +104,19 @@ export class Shares {
       return failure === undefined
     }
     const { entryId } = sent
+    if (!sent.rotationDue && !(await attempt(entryId, () => takeList(run, sent)))) return false
     const hasNote = await hasRekeyNote(run, entryId)
     if (hasNote || sent.rotationDue) {
       if (!this.#mayTry(entryId, hasNote)) return false
       const isDone = await attempt(entryId, () => noteList(run, sent.shareList).then(() => rekey(run, sent)))
       if (isDone) this.#tries.delete(entryId)
       // The next refresh seals the entry's key for those who wait for it, under the new list.
-      run.after(isDone ? 0 : this.#pause(entryId), this.refresh)
+      // An older list than this device has seen stays one until the server announces a change.
+      if (!meansOlderShareList(failures.get(entryId) ?? ''))
+        run.after(isDone ? 0 : this.#pause(entryId), this.refresh)
       return isDone
     }
     this.#tries.delete(entryId)
-    if (!(await attempt(entryId, () => noteList(run, sent.shareList)))) return false
     let hasSealed = false
     for (const share of sent.shares.filter(({ status }) => status === 'accepted'))
       if (await attempt(share.id, async () => (sent = { ...sent, shareList: await seal(run, sent, share) })))
