@@ -17,6 +17,8 @@ constexpr auto connection_lost = "The connection to the server was lost";
 constexpr auto between_looks = 100ms;
 // Short requests that wait together leave in one write, up to this size.
 constexpr std::size_t longest_batch = 512 * 1024;
+// How long a CLOSE that nobody waits for excuses later requests: some server may never answer it.
+constexpr auto longest_unawaited_close = 1min;
 // INIT is the first request, and neither it nor its answer carries an id.
 constexpr std::uint32_t init_id = 0;
 
@@ -52,6 +54,7 @@ bool skip(Stream& stream, std::size_t size, const std::stop_token& stop) {
 struct Exchange::Slot {
     std::uint32_t id = 0;
     Bytes packet; // empty once it is sent
+    bool is_close = false;
     std::size_t longest_answer = 0;
     Time asked_at;
     Time alive_at;
@@ -130,6 +133,7 @@ Answer<Reply> Exchange::call(Bytes packet, const std::stop_token& stop) {
 
 void Exchange::close_handle(std::string_view handle) {
     const auto slot = new_slot(make_packet(PacketType::close, handle), 0);
+    slot->given_up = true;
     queue({&slot, 1});
 }
 
@@ -148,6 +152,7 @@ void Exchange::close() {
 std::shared_ptr<Exchange::Slot> Exchange::new_slot(Bytes packet, std::size_t longest_answer) const {
     auto slot = std::make_shared<Slot>();
     slot->packet = std::move(packet);
+    slot->is_close = PacketHead::of(slot->packet).type == PacketType::close;
     slot->longest_answer = longest_answer;
     slot->asked_at = slot->alive_at = clock_.monotonic();
     return slot;
@@ -179,7 +184,7 @@ void Exchange::give_up(Slot& slot) {
         return;
     }
     slot.given_up = true;
-    if (!slot.packet.empty() && PacketHead::of(slot.packet).type != PacketType::close) {
+    if (!slot.packet.empty() && !slot.is_close) {
         state->unanswered.erase(slot.id);
         std::erase_if(state->unsent, [&](const auto& unsent) { return unsent.get() == &slot; });
     }
@@ -196,12 +201,23 @@ bool Exchange::is_overdue(const Slot& slot) {
     return !slot.answer && clock_.monotonic() - slot.alive_at >= state->timeout;
 }
 
-// Whether the answer may be missing only because nothing comes over the connection. After the first sign of
-// life the answer gets its time once more.
+// Whether the answer may be missing only because nothing comes over the connection, or because the server
+// still closes a file. After the first sign of life the answer gets its time once more.
 bool Exchange::is_in_gap(const Slot& slot) {
     const auto heard = last_heard ? last_heard() : std::nullopt;
     const auto state = state_.lock();
-    return heard && (*heard < slot.alive_at + state->timeout || clock_.monotonic() < *heard + state->timeout);
+    const auto now = clock_.monotonic();
+    return heard && (*heard < slot.alive_at + state->timeout || now < *heard + state->timeout ||
+                     state->is_closing_before(slot.id, now));
+}
+
+// While OpenSSH's server closes a file, it answers nothing else. On a slow network drive that takes minutes.
+bool Exchange::State::is_closing_before(std::uint32_t id, Time now) const {
+    return std::ranges::any_of(unanswered, [&](const auto& entry) {
+        const auto& slot = *entry.second;
+        return slot.is_close && slot.id < id &&
+               !(slot.given_up && now - slot.asked_at >= longest_unawaited_close);
+    });
 }
 
 // A request that stands behind others on a slow line is not late as long as those make progress.

@@ -86,6 +86,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
         bool ended = false;
 
         void note_life(std::uint32_t from_id, Time now);
+        bool is_closing_before(std::uint32_t id, Time now) const;
     };
 
     std::shared_ptr<Slot> new_slot(Bytes packet, std::size_t longest_answer) const;

@@ -5,8 +5,8 @@
 namespace velith::sftp {
 
 // While one lives, the requests that its thread waits for have no time-out as long as nothing at all comes
-// from the server. That is a gap in the network, after which the answers still arrive. If it doesn't end, the
-// keepalives end the connection.
+// from the server, or it is still closing a file. After such a gap the answers arrive all the same. If the
+// network is gone, the keepalives end the connection.
 class Patience {
   public:
     // `lasts` is asked again and again during a gap. Once it says no, the time-out holds again.

@@ -73,6 +73,29 @@ TEST_F(OddServer, AGapInTheNetworkIsNoTimeoutForWhoeverHasPatience) {
     EXPECT_EQ(outcome(), "The host stopped responding");
 }
 
+// OpenSSH's server answers nothing else while it closes a file.
+TEST_F(OddServer, AFileThatIsBeingClosedIsNoTimeoutForWhoeverHasPatience) {
+    support::MovedClock clock;
+    ScriptedSftpServer server([](SftpRequest& request) {
+        const bool is_held = request.type == PacketType::close || request.type == PacketType::remove;
+        return is_held ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+    });
+    const auto client = server.client(clock);
+    client->set_last_heard([&] { return std::optional(clock.monotonic() - 10s); });
+    auto closing = client->open(put("file"), OpenMode::write).value().begin_close();
+    auto removal = client->begin_remove("a");
+    support::settle(*client);
+    const auto outcome = [&] { return failure_of(removal(tasks::TimeLimit({}, 300ms).token())); };
+    clock.move_by(1h);
+    EXPECT_EQ(outcome(), "The host stopped responding");
+
+    const Patience patience([] { return true; });
+    EXPECT_EQ(outcome(), "Cancelled"); // by the test: it went on waiting
+    EXPECT_EQ(failure_of(closing({})), "The host stopped responding");
+    closing = nullptr;
+    EXPECT_EQ(outcome(), "The host stopped responding"); // the server may never answer
+}
+
 TEST_F(OddServer, AHandleThatComesTooLateIsClosed) {
     ScriptedSftpServer server(silent_on(PacketType::open));
     const auto client = server.client();

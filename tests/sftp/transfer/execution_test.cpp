@@ -1001,7 +1001,7 @@ TEST_F(Transfers, AServerThatIsGoneHoldsUpOthersNoLongerThanAStall) {
 
 // As where files lie on a slow network drive: the server brings a file there as it closes it, and answers
 // nothing else meanwhile.
-TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
+TEST_F(Transfers, LargeUploadsWaitUntilAFileIsClosed) {
     std::mutex mutex;
     std::vector<SftpRequest> held;
     bool is_closed = false;
@@ -1013,24 +1013,33 @@ TEST_F(Transfers, ALargeUploadWaitsUntilItsFileIsClosed) {
         return ScriptedSftpServer::silence;
     });
     auto& requests_clock = kept_clock();
-    open_session("slow", slow.client(requests_clock));
-    put(here_ / "a", noise(900'000));
-    put(there_ / "a", "old");
-    start(job("1", Upload, "a", ConflictPolicy::Overwrite, "slow"));
+    const auto client = slow.client(requests_clock);
+    client->set_last_heard([&] { return std::optional(requests_clock.monotonic() - 10s); });
+    open_session("slow", client);
+    for (const auto* name : {"a", "b"}) {
+        put(here_ / name, noise(900'000));
+        put(there_ / name, "old");
+    }
+    start_and_hold_midway(job("b", Upload, "b", ConflictPolicy::Overwrite, "slow"));
+    start(job("a", Upload, "a", ConflictPolicy::Overwrite, "slow"));
     slow.await(PacketType::close);
+    go_on_->set();
     for (int i = 0; i < 10; ++i) {
         requests_clock.move_by(10s);
         clock_.move_by(900ms); // just below the limit for a stall
         std::this_thread::sleep_for(250ms);
     }
-    EXPECT_EQ(stored("1").status, Running);
+    for (const auto* name : {"a", "b"})
+        EXPECT_EQ(stored(name).status, Running);
     std::unique_lock lock(mutex);
     is_closed = true;
     for (const auto& request : held)
         slow.pass_on(request);
     lock.unlock();
-    EXPECT_EQ(outcome("1"), "completed");
-    EXPECT_TRUE(content_of(there_ / "a") == noise(900'000));
+    for (const std::string name : {"a", "b"}) {
+        EXPECT_EQ(outcome(name), "completed");
+        EXPECT_TRUE(content_of(there_ / name) == noise(900'000));
+    }
 }
 
 TEST_F(Transfers, AServerThatFallsSilentFailsTheJob) {
