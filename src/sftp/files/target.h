@@ -84,8 +84,9 @@ class Target {
     bool remove();
 
     // After a failure, with the new file removed. True if the server had no room for that, but has some in
-    // the old file: then this is open, and the text must be written once more.
-    bool turn_to_old() { return is_refused_ && replaces() && open_old_itself(); }
+    // the old file: then this is open, and the text must be written once more. What was refused behind an
+    // earlier try's part says nothing about room, since some servers take nothing there.
+    bool turn_to_old() { return is_refused_ && kept() == 0 && replaces() && open_old_itself(); }
 
     // How to tell a failure. If the old file may be half written, this says so, and names the whole new one.
     AppError told(const AppError& failure) const;

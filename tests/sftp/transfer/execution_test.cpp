@@ -539,6 +539,35 @@ TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
     EXPECT_LE(stored("2").keptBytes, stored("1").transferredBytes);
 }
 
+// As where files are objects: each is written anew from its first byte to its last.
+TEST_F(Transfers, AServerThatWritesOnInNoFileKeepsTheOldOneUntilALaterTry) {
+    put(here_ / "a", noise(40'000'000));
+    put(there_ / "a", "old");
+    start_and_lose_midway(job("1", Upload, "a", ConflictPolicy::Overwrite));
+
+    std::map<std::string, std::uint64_t> ends;
+    ScriptedSftpServer anew([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type == PacketType::close)
+            ends.erase(request.subject());
+        if (request.type != PacketType::write)
+            return ScriptedSftpServer::empty_what_is_opened(request);
+        auto fields = request.fields();
+        auto& end = ends[std::string(fields.text())];
+        if (fields.number<std::uint64_t>() != end)
+            return request.status(StatusCode::failure);
+        end += fields.text().size();
+        return std::nullopt;
+    });
+    open_session("new", anew.client());
+    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Overwrite, "new")),
+              "failed: IO error: The server's disk may be full");
+    EXPECT_TRUE(content_of(there_ / "a") == "old");
+    ASSERT_TRUE(queue_.retry_job("2"));
+    EXPECT_EQ(outcome("2"), "completed");
+    EXPECT_TRUE(content_of(there_ / "a") == noise(40'000'000));
+    EXPECT_EQ(entries_in(there_.path()), 1);
+}
+
 TEST_F(Transfers, WhatALostDownloadHasLeftBesideAnOldFileGoesWithTheJob) {
     put(there_ / "a", noise(40'000'000));
     put(here_ / "a", "old");
