@@ -39,7 +39,8 @@ Result<Stamp, AppError> write_remote_file(SftpClient& client, const std::string&
     constexpr std::string_view not_created = "Failed to create temp file";
     const auto sftp = client.for_one_work();
     const auto old = TRY(step(find_old(*sftp, path), operation, not_created));
-    Target::Wish wish{.path = path, .size = content.size(), .old = old, .expected = replaces};
+    Target::Wish wish{
+        .path = path, .size = content.size(), .text = as_bytes(content), .old = old, .expected = replaces};
     if (replaces)
         wish.digest = *Stamp::of(as_bytes(content)).digest;
     auto target = TRY(step(Target::open(*sftp, std::move(wish)), operation, not_created));

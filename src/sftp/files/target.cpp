@@ -12,6 +12,7 @@ namespace velith::sftp {
 namespace {
 
 constexpr std::string_view operation = "write_file";
+constexpr auto no_room = "The server's disk may be full";
 
 void warn_of(const Answer<void>& answer, std::string_view what) {
     if (!answer)
@@ -30,6 +31,14 @@ Attributes at_first(const FileStatus& old) {
 
 SftpError outdated(std::string_view how) {
     return {SftpError::Kind::outdated, std::string(how)};
+}
+
+// A server can say that it has written all when only the beginning had room. It refuses what would come
+// behind that, so the last byte goes by itself.
+Answer<void> write_whole(RemoteFile& file, ByteView bytes, const std::stop_token& stop) {
+    const auto last = bytes.size() - std::min(bytes.size(), 1uz);
+    TRY(file.write_all(bytes.first(last), stop));
+    return file.write_all(bytes.subspan(last), stop);
 }
 
 void put_back(SftpClient& sftp, const std::string& backup, const std::string& path) {
@@ -166,13 +175,15 @@ Answer<void> Target::open_old_itself() {
 Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
     const auto& [path, size, stop] = std::tie(wish_.path, wish_.size, wish_.stop);
     const auto old_size = now.size.value_or(0);
-    const auto old_text = is_refused_ ? TRY(read_old(old_size)) : Bytes();
+    if (is_refused_ && old_size > longest_sent_at_once)
+        return Fail(SftpError{SftpError::Kind::status, "It is too large for that", StatusCode::failure});
+    const auto old_text = is_refused_ ? TRY(read(path, longest_sent_at_once)) : Bytes();
     auto old = TRY(sftp_->open(path, OpenMode::write, {}, stop)); // some servers empty the file at this
     wish_.on_old_open();
     if (is_refused_) {
         // Some file systems never write a text where the old one was, and a full disk has no room for it
         // there either. To find that out, the old text is written over itself, which harms nothing.
-        TRY(old.write_all(old_text, stop));
+        TRY(write_whole(old, old_text, stop));
         TRY(old.set_stat({.times = now.times}, stop));
         old.start_at(0);
     }
@@ -196,11 +207,13 @@ Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
     return sftp_->open(path, OpenMode::create_or_truncate, {}, stop);
 }
 
-Answer<Bytes> Target::read_old(std::uint64_t size) const {
-    if (size > longest_sent_at_once)
-        return Fail(SftpError{SftpError::Kind::status, "It is too large for that", StatusCode::failure});
-    Bytes text(longest_sent_at_once);
-    text.resize(TRY(TRY(sftp_->open(wish_.path, OpenMode::read, {}, wish_.stop)).read(text, wish_.stop)));
+Answer<Bytes> Target::read(const std::string& path, std::size_t most) const {
+    auto file = TRY(sftp_->open(path, OpenMode::read, {}, wish_.stop));
+    Bytes text(most);
+    std::size_t size = 0;
+    while (const auto count = TRY(file.read(std::span(text).subspan(size), wish_.stop)))
+        size += count;
+    text.resize(size);
     return text;
 }
 
@@ -209,7 +222,7 @@ Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
     file.start_at(from);
     for (auto left = wish_.size - from; left > 0;) {
         const auto length = std::min<std::uint64_t>(left, zeros.size());
-        TRY(file.write_all(ByteView(zeros).first(length), wish_.stop));
+        TRY(write_whole(file, ByteView(zeros).first(length), wish_.stop));
         left -= length;
         wish_.on_progress();
     }
@@ -260,7 +273,7 @@ Answer<void> Target::write(ByteView bytes) {
 Answer<void> Target::noted(Answer<void> written) {
     is_refused_ |= !written && written.error().is_refusal();
     if (!written && written.error().text == "Failure") // OpenSSH's server gives no reasons
-        written.error().text = "The server's disk may be full";
+        written.error().text = no_room;
     return written;
 }
 
@@ -299,11 +312,26 @@ Answer<void> Target::closed() {
         warn_of(giving(wish_.stop), "restore the original mode");
     if (auto dating = std::exchange(dating_, nullptr))
         warn_of(dating(wish_.stop), "set the date");
-    if (auto dated = std::exchange(dated_, nullptr))
-        text_.modified = status_from(dated(wish_.stop).value_or(Attributes())).modified;
+    bool is_short = false;
+    if (auto dated = std::exchange(dated_, nullptr)) {
+        const auto there = status_from(dated(wish_.stop).value_or(Attributes()));
+        text_.modified = there.modified;
+        is_short = there.size > 0 && there.size < wish_.text.size();
+    }
     // Whoever tells only now that there is no room would tell it too late for the old text.
     is_refused_ = false;
+    if (closed && is_short && has_only_beginning())
+        return noted(Fail(SftpError{SftpError::Kind::status, no_room, StatusCode::failure}));
     return closed;
+}
+
+// Whether the server has said that it has written all when only the beginning had room. A size that is too
+// small doesn't tell it: some servers know only that of a closed file, and some drives compress a text or
+// keep its line ends in another form.
+bool Target::has_only_beginning() const {
+    const auto there = read(path_, wish_.text.size());
+    return there && !there->empty() && there->size() < wish_.text.size() &&
+           as_text(wish_.text).starts_with(as_text(*there));
 }
 
 // Fails if the old file has another text by now than its writer knows. Called right before it goes.

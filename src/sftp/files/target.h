@@ -33,6 +33,7 @@ class Target {
         std::string path;
         std::uint64_t size = 0;             // of the new text
         std::string digest = {};            // of it, if its writer knows that already
+        ByteView text = {};                 // all of it, if its writer keeps it and won't read the copy back
         std::optional<FileStatus> old = {}; // nothing if the name is free
         bool is_for_old_itself = false;     // no other file is to take its place
         std::optional<Stamp> expected = {}; // of the text that may go with the old file, if not any
@@ -106,7 +107,8 @@ class Target {
     Pending<RemoteFile> begin_open_new();
     Answer<void> open_old_itself();
     Answer<RemoteFile> open_with_room(const Attributes& now);
-    Answer<Bytes> read_old(std::uint64_t size) const;
+    Answer<Bytes> read(const std::string& path, std::size_t most) const;
+    bool has_only_beginning() const;
     Answer<void> noted(Answer<void> written);
     Answer<void> write_zeros(RemoteFile& file, std::uint64_t from) const;
     void note_owner();

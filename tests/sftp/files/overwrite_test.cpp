@@ -200,6 +200,26 @@ TEST_F(Saving, OnAFullDiskTheNewTextGetsTheOldOnesPlace) {
     EXPECT_EQ(save("another"), failed + full);
 }
 
+// Some servers know only the size of a closed file, and some drives compress texts or keep only one byte of a
+// line's end.
+TEST_F(Saving, ATextThatIsShorterOnTheServerIsSavedAllTheSame) {
+    const std::string text = "one\r\ntwo\r\n";
+    for (const bool keeps_ends : {true, false}) {
+        put("file", "old");
+        ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::fstat)
+                return request.answer(PacketType::attributes, Attributes{.size = 2});
+            if (request.type == PacketType::write && !keeps_ends)
+                request.packet =
+                    request.answer(request.type, request.subject(), 0ul, std::string_view("one\ntwo\n"));
+            return std::nullopt;
+        });
+        use(server.client());
+        EXPECT_EQ(save("file", text), "null");
+        EXPECT_EQ(content_of("file"), keeps_ends ? text : "one\ntwo\n");
+    }
+}
+
 TEST_F(Saving, SomebodyElsesFileStaysTheirsAndIsWrittenOnlyByWhoeverMay) {
     put("file", "old");
     const auto known = json::to_text(Stamp::of(as_bytes("old")));

@@ -10,11 +10,21 @@ namespace {
 
 enum class Writer { save, upload, agent };
 enum class Way { beside, beside_what_opening_empties, itself, itself_in_the_end };
-enum class Mishap { full_disk, cut_line, cancel };
+enum class Mishap { full_disk, untold_full_disk, cut_line, cancel };
 
 const std::string shorter(1'500, 's');
 const std::string longer(3'000, 'l');
 constexpr auto disk_for_shorter = "trap '' XFSZ; ulimit -f 4; exec";
+
+// Some servers say that they have written all when only the beginning had room.
+void keep_beginning(SftpRequest& request) {
+    constexpr std::size_t room = 2'048;
+    auto fields = request.fields();
+    const auto handle = fields.text();
+    const auto offset = fields.number<std::uint64_t>();
+    if (offset < room)
+        request.packet = request.answer(request.type, handle, offset, fields.text().substr(0, room - offset));
+}
 
 // What makes a server have the file written in that way.
 bool is_refused(Way way, const SftpRequest& request) {
@@ -59,6 +69,7 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
         const auto [writer, way, mishap] = GetParam();
         const auto id = fmt::format("{} {}", new_text.size(), step);
         SCOPED_TRACE(id);
+        const bool is_disk_full = mishap < Mishap::cut_line;
         put(there_ / "a", old_text);
         std::atomic<int> left = 1'000'000; // until the mishap
         ScriptedSftpServer server(
@@ -70,12 +81,14 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
                     server.real.kill();
                     return ScriptedSftpServer::silence;
                 }
+                if (mishap == Mishap::untold_full_disk && request.type == PacketType::write)
+                    keep_beginning(request);
                 if (way == Way::beside_what_opening_empties)
                     return ScriptedSftpServer::empty_what_is_opened(request);
                 return is_refused(way, request) ? std::optional(request.status(StatusCode::permission_denied))
                                                 : std::nullopt;
             },
-            mishap == Mishap::full_disk ? disk_for_shorter : support::SftpServerProcess::plain);
+            is_disk_full ? disk_for_shorter : support::SftpServerProcess::plain);
         open_session(id, server.client());
         left = step;
         const auto failure = write(new_text, id);
@@ -100,7 +113,7 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
         }
         for (const auto& entry : std::filesystem::directory_iterator(there_.path()))
             remove(entry.path());
-        return left <= 0 && mishap != Mishap::full_disk;
+        return left <= 0 && !is_disk_full;
     }
 
     void expect_named_copy(const std::string& failure, const std::string& new_text) {
@@ -118,7 +131,8 @@ constexpr auto ways = [] { return Values(Way::beside, Way::itself, Way::itself_i
 
 INSTANTIATE_TEST_SUITE_P(Transfers, Replacing,
                          testing::Combine(Values(Writer::save, Writer::upload, Writer::agent), ways(),
-                                          Values(Mishap::full_disk, Mishap::cut_line)));
+                                          Values(Mishap::full_disk, Mishap::untold_full_disk,
+                                                 Mishap::cut_line)));
 INSTANTIATE_TEST_SUITE_P(Emptied, Replacing,
                          testing::Combine(Values(Writer::save, Writer::upload),
                                           Values(Way::beside_what_opening_empties),
