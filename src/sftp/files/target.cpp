@@ -90,7 +90,12 @@ Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& tempora
 
 Answer<Target> Target::open(SftpClient& sftp, Wish wish) {
     Target target(sftp, std::move(wish));
-    TRY(target.open());
+    const auto opened = target.open();
+    // Without the server's status: some callers try again for that, and would take the zeros for old text.
+    if (!opened && target.has_left_zeros_)
+        return Fail(
+            SftpError{SftpError::Kind::status, target.told(IoError::other(opened.error().text)).detail()});
+    TRY(opened);
     return target;
 }
 
@@ -194,6 +199,9 @@ Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
         const auto grown = noted(write_zeros(old, old_size));
         if (!grown && grown.error().is_refusal()) {
             (void)old.begin_set_stat({.size = old_size, .times = now.times})(stop);
+            (void)old.begin_close(); // some servers tell the size only of a closed file
+            const auto left = sftp_->lstat(path, stop);
+            has_left_zeros_ = !left || left->size != old_size; // some don't cut files
             return Fail(grown.error());
         }
         old.start_at(0);
@@ -405,7 +413,7 @@ bool Target::remove() {
 }
 
 AppError Target::told(const AppError& failure) const {
-    return is_old_itself_ ? half_written(failure, whole_) : failure;
+    return is_old_itself_ || has_left_zeros_ ? half_written(failure, whole_) : failure;
 }
 
 } // namespace velith::sftp

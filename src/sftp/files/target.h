@@ -127,7 +127,8 @@ class Target {
     std::string whole_;       // the new file, while the old one itself is written
     bool is_refused_ = false; // what was to be written
     bool is_old_itself_ = false;
-    bool has_owner_ = false; // the new file, and it is certainly the old one's
+    bool has_left_zeros_ = false; // behind the old text
+    bool has_owner_ = false;      // the new file, and it is certainly the old one's
     std::optional<Attributes::Owner>
         other_owner_; // that it has instead, until it may have the old one's place
     Pending<void> giving_owner_;

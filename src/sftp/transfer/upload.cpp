@@ -149,7 +149,7 @@ Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& targe
         return Fail(cancellation("Transfer cancelled"));
     }
     leave(run, target, target.confirmed());
-    return Fail(target.told(copied.error()));
+    return Fail(copied.error());
 }
 
 // A server may bring a large file to its network drive only as it closes it, and answer nothing else
@@ -176,7 +176,7 @@ Result<bool, AppError> read_back(JobRun& run, Target& target) {
     auto opened = run.sftp->begin_open(target.path(), OpenMode::read);
     const auto fail = [&](const AppError& error, std::uint64_t size) {
         leave(run, target, size);
-        return Fail(target.told(error));
+        return Fail(error);
     };
     if (const auto ended = logged(target.end(), in_upload, "Failed to flush"); !ended)
         return fail(ended.error(), target.confirmed());
@@ -249,7 +249,9 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
         const auto is_equal = send_and_read_back(run, source, target);
         if (!is_equal && go_on(run) && target.turn_to_old())
             continue;
-        if (!TRY(is_equal)) {
+        if (!is_equal)
+            return Fail(target.told(is_equal.error()));
+        if (!*is_equal) {
             if (target.kept() == 0)
                 return Fail(differs(run, target));
             // What an earlier run had sent may have been changed since, or be another file's.
@@ -261,7 +263,10 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
             remove(run, target);
             return Fail(target.told(changed_meanwhile()));
         }
-        is_done = TRY(finish(run, target));
+        const auto finished = finish(run, target);
+        if (!finished)
+            return Fail(target.told(finished.error()));
+        is_done = *finished;
     }
     run.uploaded = target.text();
     run.forget_half();

@@ -10,7 +10,7 @@ namespace {
 
 enum class Writer { save, upload, agent };
 enum class Way { beside, beside_what_opening_empties, itself, itself_in_the_end };
-enum class Mishap { full_disk, untold_full_disk, cut_line, cancel };
+enum class Mishap { full_disk, untold_full_disk, full_disk_without_cutting, cut_line, cancel };
 
 const std::string shorter(1'500, 's');
 const std::string longer(3'000, 'l');
@@ -83,6 +83,8 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
                 }
                 if (mishap == Mishap::untold_full_disk && request.type == PacketType::write)
                     keep_beginning(request);
+                if (mishap == Mishap::full_disk_without_cutting && request.type == PacketType::fsetstat)
+                    return request.status(StatusCode::unsupported);
                 if (way == Way::beside_what_opening_empties)
                     return ScriptedSftpServer::empty_what_is_opened(request);
                 return is_refused(way, request) ? std::optional(request.status(StatusCode::permission_denied))
@@ -96,10 +98,15 @@ class Replacing : public Transfers, public testing::WithParamInterface<std::tupl
         const auto text = content_of(there_ / "a");
         const bool may_be_half =
             mishap == Mishap::cut_line && (way >= Way::itself || writer == Writer::agent);
+        const bool is_told_as_half = failure.contains("Failed to write the whole file");
         if (failure.empty())
             EXPECT_EQ(text, new_text);
-        else if (may_be_half && failure.contains("Failed to write the whole file"))
+        else if (may_be_half && is_told_as_half)
             expect_named_copy(failure, new_text);
+        else if (is_disk_full && is_told_as_half)
+            EXPECT_TRUE(mishap == Mishap::full_disk_without_cutting && text.size() > old_text.size() &&
+                        text.starts_with(old_text))
+                << failure;
         else
             EXPECT_TRUE(text == old_text || (text == new_text && mishap == Mishap::cut_line)) << failure;
         if (mishap != Mishap::cut_line)
@@ -132,7 +139,7 @@ constexpr auto ways = [] { return Values(Way::beside, Way::itself, Way::itself_i
 INSTANTIATE_TEST_SUITE_P(Transfers, Replacing,
                          testing::Combine(Values(Writer::save, Writer::upload, Writer::agent), ways(),
                                           Values(Mishap::full_disk, Mishap::untold_full_disk,
-                                                 Mishap::cut_line)));
+                                                 Mishap::full_disk_without_cutting, Mishap::cut_line)));
 INSTANTIATE_TEST_SUITE_P(Emptied, Replacing,
                          testing::Combine(Values(Writer::save, Writer::upload),
                                           Values(Way::beside_what_opening_empties),
