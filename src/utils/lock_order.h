@@ -46,6 +46,7 @@ namespace velith {
     LOCK(sftp_session, short_lock)                                                                           \
     LOCK(transfer_queue, short_lock)                                                                         \
     LOCK(file_watchers, short_lock)                                                                          \
+    LOCK(file_watcher, short_lock)                                                                           \
     LOCK(cache_opening, long_lock)                                                                           \
     LOCK(device_keys_derivation, long_lock)                                                                  \
     LOCK(device_keys, short_lock)                                                                            \

@@ -18,11 +18,12 @@ namespace velith::sftp {
 namespace fs = std::filesystem;
 
 struct FileWatcherManager::Watcher {
-    Watcher(const ActiveWatcher& info, fs::path copy) : copy(std::move(copy)) { set_info(info); }
+    Watcher(const ActiveWatcher& info, fs::path copy)
+        : copy(std::move(copy)), info_(Rank::file_watcher, info) {}
 
-    ActiveWatcher info() const { return *info_.load(); }
+    ActiveWatcher info() { return *info_.lock(); }
 
-    void set_info(const ActiveWatcher& info) { info_ = std::make_shared<const ActiveWatcher>(info); }
+    void set_info(const ActiveWatcher& info) { *info_.lock() = info; }
 
     const fs::path copy;
     SaveWatcher::Id saves = 0;
@@ -33,7 +34,7 @@ struct FileWatcherManager::Watcher {
     Guarded<std::optional<Stamp>> stamp{Rank::file_watchers};
 
   private:
-    std::atomic<std::shared_ptr<const ActiveWatcher>> info_;
+    Guarded<ActiveWatcher> info_;
 };
 
 struct FileWatcherManager::Shared {
