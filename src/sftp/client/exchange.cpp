@@ -58,6 +58,7 @@ struct Exchange::Slot {
     std::size_t longest_answer = 0;
     Time asked_at;
     Time alive_at;
+    std::atomic<bool> is_awaited = false; // some thread has waited for the answer itself
     bool given_up = false;
     Duration took{};
     std::optional<Answer<Reply>> answer;
@@ -77,6 +78,7 @@ bool Exchange::Request::is_answered() const {
 }
 
 Answer<const Reply*> Exchange::Request::wait(const std::stop_token& stop) {
+    slot_->is_awaited = true;
     while (!slot_->answered.wait(stop, std::chrono::steady_clock::now() + between_looks)) {
         if (stop.stop_requested())
             return Fail(stopped());
@@ -133,7 +135,6 @@ Answer<Reply> Exchange::call(Bytes packet, const std::stop_token& stop) {
 
 void Exchange::close_handle(std::string_view handle) {
     const auto slot = new_slot(make_packet(PacketType::close, handle), 0);
-    slot->given_up = true;
     queue({&slot, 1});
 }
 
@@ -215,8 +216,8 @@ bool Exchange::is_in_gap(const Slot& slot) {
 bool Exchange::State::is_closing_before(std::uint32_t id, Time now) const {
     return std::ranges::any_of(unanswered, [&](const auto& entry) {
         const auto& slot = *entry.second;
-        return slot.is_close && slot.id < id &&
-               !(slot.given_up && now - slot.asked_at >= longest_unawaited_close);
+        const bool is_awaited = slot.is_awaited && !slot.given_up;
+        return slot.is_close && slot.id < id && (is_awaited || now - slot.asked_at < longest_unawaited_close);
     });
 }
 

@@ -90,8 +90,9 @@ TEST_F(OddServer, AFileThatIsBeingClosedIsNoTimeoutForWhoeverHasPatience) {
     EXPECT_EQ(outcome(), "The host stopped responding");
 
     const Patience patience([] { return true; });
-    EXPECT_EQ(outcome(), "Cancelled"); // by the test: it went on waiting
+    EXPECT_EQ(outcome(), "The host stopped responding"); // nobody waits for the CLOSE
     EXPECT_EQ(failure_of(closing({})), "The host stopped responding");
+    EXPECT_EQ(outcome(), "Cancelled"); // by the test: it went on waiting
     closing = nullptr;
     EXPECT_EQ(outcome(), "The host stopped responding"); // the server may never answer
 }
