@@ -135,7 +135,7 @@ class Operation {
     // The file itself is written, so that its hard links, its access list and what is mounted there stay.
     Result<void, std::string> replace(ByteView bytes, const sftp::Answer<sftp::Attributes>& found) {
         sftp::Target::Wish wish{
-            .path = path_, .size = bytes.size(), .is_for_old_itself = true, .stop = stop_};
+            .path = path_, .size = bytes.size(), .text = bytes, .is_for_old_itself = true, .stop = stop_};
         if (found) {
             wish.path = TRY(step("open", target_.sftp->real_path(path_, stop_)));
             wish.old = sftp::status_from(*found);

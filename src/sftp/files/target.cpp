@@ -199,7 +199,7 @@ Answer<RemoteFile> Target::open_with_room(const Attributes& now) {
         const auto grown = noted(write_zeros(old, old_size));
         if (!grown && grown.error().is_refusal()) {
             (void)old.begin_set_stat({.size = old_size, .times = now.times})(stop);
-            (void)old.begin_close(); // some servers tell the size only of a closed file
+            (void)old.begin_close()(stop); // some servers tell the size only of a closed file
             const auto left = sftp_->lstat(path, stop);
             has_left_zeros_ = !left || left->size != old_size; // some don't cut files
             return Fail(grown.error());
@@ -228,12 +228,13 @@ Answer<Bytes> Target::read(const std::string& path, std::size_t most) const {
 Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
     const Bytes zeros(longest_sent_at_once);
     file.start_at(from);
-    for (auto left = wish_.size - from; left > 0;) {
+    for (auto left = wish_.size - from - 1; left > 0;) {
         const auto length = std::min<std::uint64_t>(left, zeros.size());
-        TRY(write_whole(file, ByteView(zeros).first(length), wish_.stop));
+        TRY(file.write_all(ByteView(zeros).first(length), wish_.stop));
         left -= length;
         wish_.on_progress();
     }
+    TRY(file.write_all(ByteView(zeros).first(1), wish_.stop)); // as write_whole() does
     return file.flush(wish_.stop);
 }
 
