@@ -112,7 +112,8 @@ std::optional<ConfigLine> split_line(std::string_view text) {
 }
 
 Result<std::uint16_t, std::string> read_port(std::string_view text) {
-    const auto port = text::read_number<std::uint16_t>(text).value_or(0);
+    // ssh takes the name of any service too. Only its own makes sense here.
+    const auto port = text::read_number<std::uint16_t>(text).value_or(text == "ssh" ? 22 : 0);
     if (port == 0)
         return Fail("a port is a number from 1 to 65535");
     return port;

@@ -50,9 +50,11 @@ Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host
         judgement.decision = Decision::ask;
         judgement.question = HostKeyQuestionKind::credential;
         // The question says that it is the same key as before. That speaks only for one that was compared,
-        // and not where the host's own record has another: its address can be another machine's by now.
+        // and not where the record of one's own host has another: its address can be another machine's by
+        // now.
         const auto& recorded = host.synced_fingerprint;
-        if (!is_confirmed(known, host, fingerprint) || (recorded && *recorded != fingerprint))
+        if (!is_confirmed(known, host, fingerprint) ||
+            (!host.team_id && recorded && *recorded != fingerprint))
             judgement.expected.reset();
     }
     return judgement;

@@ -130,10 +130,10 @@ TEST(ConfigScan, LeavesOutEachProxyJumpThatSshRefuses) {
     const TemporaryFolder folder;
     const auto config = folder / "config";
     for (const std::string jumps :
-         {"gw:2222x",    "gw:0",      "gw:65536", "gw,",           ",gw",     "a,,b",       "a, b",
-          "u@",          ":22",       "::1",      "fe80::1",       "[::1",    "ssh://gw:x", "ssh://u@",
-          "a:1,b:x,c:3", "gw:",       "gw:2222",  "none",          "gw,none", "%h",         "%r@gw-%n,b:2",
-          "[::1]",       "u@[::1]:3", "ssh://gw", "ssh://u@gw:3/", "a@b@gw:3"}) {
+         {"gw:2222x",    "gw:0",      "gw:65536", "gw,",           ",gw",      "a,,b",       "a, b",
+          "u@",          ":22",       "::1",      "fe80::1",       "[::1",     "ssh://gw:x", "ssh://u@",
+          "a:1,b:x,c:3", "gw:",       "gw:2222",  "none",          "gw,none",  "%h",         "%r@gw-%n,b:2",
+          "[::1]",       "u@[::1]:3", "ssh://gw", "ssh://u@gw:3/", "a@b@gw:3", "gw:ssh"}) {
         std::ofstream(config) << "Host web\nProxyJump " << jumps << "\n";
         const bool is_refused = run("ssh -G -F " + config.string() + " web").status != 0;
         DiskFs files;

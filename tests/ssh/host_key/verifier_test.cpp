@@ -135,6 +135,10 @@ TEST_F(Verifier, RecordsAKeyThatWasKnownFromAnotherHostOfTheAddress) {
     take_events();
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events(), std::vector<std::string>()) << "each member would write the team's record";
+    load_host(old);
+    hosts_.lock()->find("h1")->teamId = "t1";
+    EXPECT_EQ(verify({}, {{"h1", "i1"}}), "trusted");
+    EXPECT_EQ(take_events().size(), 1u) << "a new sign-in would write it too";
 
     load_host({});
     host_.team_id.reset();
