@@ -228,13 +228,13 @@ Answer<Bytes> Target::read(const std::string& path, std::size_t most) const {
 Answer<void> Target::write_zeros(RemoteFile& file, std::uint64_t from) const {
     const Bytes zeros(longest_sent_at_once);
     file.start_at(from);
-    for (auto left = wish_.size - from - 1; left > 0;) {
-        const auto length = std::min<std::uint64_t>(left, zeros.size());
-        TRY(file.write_all(ByteView(zeros).first(length), wish_.stop));
-        left -= length;
+    auto left = wish_.size - from;
+    for (; left > zeros.size(); left -= zeros.size()) {
+        TRY(file.write_all(zeros, wish_.stop));
         wish_.on_progress();
     }
-    TRY(file.write_all(ByteView(zeros).first(1), wish_.stop)); // as write_whole() does
+    TRY(write_whole(file, ByteView(zeros).first(left), wish_.stop));
+    wish_.on_progress();
     return file.flush(wish_.stop);
 }
 

@@ -233,6 +233,8 @@ Result<bool, AppError> finish(JobRun& run, Target& target) {
         leave(run, target, target.text().size);
     else if (waits || !*is_done)
         run.note_half(written, target.text().size);
+    if (!is_done)
+        return Fail(target.told(is_done.error()));
     return is_done;
 }
 
@@ -263,10 +265,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
             remove(run, target);
             return Fail(target.told(changed_meanwhile()));
         }
-        const auto finished = finish(run, target);
-        if (!finished)
-            return Fail(target.told(finished.error()));
-        is_done = *finished;
+        is_done = TRY(finish(run, target));
     }
     run.uploaded = target.text();
     run.forget_half();

@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/xterm'
+import type { IBuffer, Terminal } from '@xterm/xterm'
 
 /** In ms without output: a prompt is whole by then. */
 const whole = 300
@@ -15,6 +15,9 @@ const forgotten = 60_000
  */
 const prompt = /([#$»›❯➜\p{Co}]|(^|\s)([^\d\s]\S*)?%|(^|[\s:])[~/]\S*>)\s*$/u
 
+const beforeCursor = (buffer: IBuffer) =>
+  buffer.getLine(buffer.baseY + buffer.cursorY)?.translateToString(true, 0, buffer.cursorX) ?? ''
+
 /**
  * Whether a new session's shell waits for a line. Shells tell that by switching on the marks around pastes. dash, BusyBox
  * and bash before 5.1 don't, so there it is seen by the prompt. False when something else waits for the person, such as a
@@ -28,8 +31,7 @@ export function shellWaits(
 ): boolean | undefined {
   // A start-up file has started a program that fills the terminal, such as tmux. Some only show for a moment.
   if (active.type === 'alternate') return quiet >= whole || held !== undefined ? false : undefined
-  const line = active.getLine(active.baseY + active.cursorY)
-  const text = line?.translateToString(true, 0, active.cursorX) ?? ''
+  const text = beforeCursor(active)
   if (modes.bracketedPasteMode || (quiet >= whole && prompt.test(text))) return true
   if (held === undefined) return quiet >= forgotten ? false : undefined
   const isAnswer = (text && quiet >= asked) || Math.max(quiet, held) >= silent
@@ -41,6 +43,5 @@ const question = /[:?]\s*([[(][^\])]*[\])]\s*)?$/
 
 /** Whether a question stood there for that many ms when somebody began to type, so that they answer it. */
 export function isAsked({ buffer: { active } }: Pick<Terminal, 'buffer'>, stood: number): boolean {
-  const line = active.getLine(active.baseY + active.cursorY)
-  return stood >= whole && question.test(line?.translateToString(true, 0, active.cursorX) ?? '')
+  return stood >= whole && question.test(beforeCursor(active))
 }
