@@ -24,10 +24,7 @@ before(() => {
 })
 after(() => window.close())
 
-test('where the keyring has no default one, the screen has the command that makes it', async () => {
-  await window.sees('Could not load your data')
-  const command = await window.run(() => document.querySelector('code').innerText)
-  run('dbus-update-activation-environment', ['DISPLAY']) // for the keyring's question
+async function makeKeyring(command) {
   const made = once(spawn('sh', ['-c', command], { stdio: 'inherit' }), 'exit')
   // While the focus goes from one window to the other, keys reach nobody.
   await until(() => {
@@ -37,7 +34,17 @@ test('where the keyring has no default one, the screen has the command that make
   write('a long password')
   press('Tab')
   enter('a long password')
-  assert.deepEqual(await made, [0, null])
+  const [code] = await made
+  return code === 0
+}
+
+test('where the keyring has no default one, the screen has the command that makes it', async () => {
+  await window.sees('Could not load your data')
+  const command = await window.run(() => document.querySelector('code').innerText)
+  run('dbus-update-activation-environment', ['DISPLAY']) // for the keyring's question
+  // About once in 250 times the keyring can't read the answer to its own question, and the command fails. It works when
+  // it is typed again.
+  await until(() => makeKeyring(command))
   await window.click('button', 'Try again')
 })
 
