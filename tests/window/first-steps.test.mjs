@@ -34,17 +34,16 @@ async function makeKeyring(command) {
   write('a long password')
   press('Tab')
   enter('a long password')
-  const [code] = await made
-  return code === 0
+  return made
 }
 
 test('where the keyring has no default one, the screen has the command that makes it', async () => {
   await window.sees('Could not load your data')
   const command = await window.run(() => document.querySelector('code').innerText)
   run('dbus-update-activation-environment', ['DISPLAY']) // for the keyring's question
-  // About once in 250 times the keyring can't read the answer to its own question, and the command fails. It works when
-  // it is typed again.
-  await until(() => makeKeyring(command))
+  const [code] = await makeKeyring(command)
+  // About once in 250 times the keyring can't read the answer to its own question. Then the command is typed again.
+  if (code !== 0) assert.deepEqual(await makeKeyring(command), [0, null])
   await window.click('button', 'Try again')
 })
 
