@@ -4,12 +4,37 @@ export interface Address {
   username?: string
 }
 
-/** Takes apart what people paste: user@host:port, [::1]:2222, ssh://user@host. */
-export function parseAddress(text: string): Address {
-  let rest = text
-    .trim()
-    .replace(/^ssh:\/\//i, '')
-    .replace(/\/.*$/, '')
+/** Takes apart what people paste: user@host:port, [::1]:2222, ssh://user@host, https://host/, ssh -p 2222 user@host. */
+export const parseAddress = (text: string): Address =>
+  parseCommand(text.trim()) ?? parseDestination(text.trim())
+
+/** An option of ssh that has a value: the rest of its word, or else the next one. */
+const optionWithValue = /^-[^-BbcDEeFIiJLlmOoPpQRSWw]*([BbcDEeFIiJLlmOoPpQRSWw])(.*)$/
+
+/** Undefined if this is no command of ssh, or one without a destination. */
+function parseCommand(command: string): Address | undefined {
+  if (!/^ssh\s/i.test(command)) return
+  const written = command.match(/("[^"]*"|'[^']*'|\\.|[^\s"'])+/g) ?? []
+  const words = written.slice(1).map(word => word.replace(/["']/g, ''))
+  let address: Partial<Address> = {}
+  for (let word = words.shift(); word !== undefined; word = words.shift()) {
+    const [, option, rest] = optionWithValue.exec(word) ?? []
+    if (option) {
+      const value = rest || (words.shift() ?? '')
+      if (option === 'l') address.username ??= value
+      if (option === 'p' && /^\d+$/.test(value)) address.port ??= Number(value)
+    } else if (!word.startsWith('-')) {
+      if (address.host) break // a command for the server follows
+      address = { ...parseDestination(word), ...address } // of two users or ports ssh takes the first
+    }
+  }
+  const { host } = address
+  return host ? { ...address, host } : undefined
+}
+
+function parseDestination(text: string): Address {
+  const isWeb = /^https?:\/\//i.test(text)
+  let rest = text.replace(/^(ssh|https?):\/\//i, '').replace(/\/.*$/, '')
   const address: Address = { host: rest }
   const at = rest.lastIndexOf('@')
   if (at > 0) {
@@ -21,7 +46,7 @@ export function parseAddress(text: string): Address {
   const found = bracketed ?? named
   address.host = found?.[1] ?? rest
   if (found?.[2]) address.port = Number(found[2])
-  return address
+  return isWeb ? { host: address.host } : address // the port is that of the web server
 }
 
 function decodeURIComponentOr(text: string): string {

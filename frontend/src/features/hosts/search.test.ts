@@ -42,6 +42,13 @@ test.each([
   ['ssh://me%40home@web1/', { username: 'me@home', host: 'web1' }],
   [' web1 ', { host: 'web1' }],
   ['web1:99999', { host: 'web1', port: 99999 }],
+  ['https://web1:8443/login', { host: 'web1' }],
+  ['ssh', { host: 'ssh' }],
+  ['ssh -p 2222', { host: 'ssh -p 2222' }],
+  ['ssh root@203.0.113.7', { username: 'root', host: '203.0.113.7' }],
+  ['ssh -i "my key.pem" -p 2222 ubuntu@web1', { username: 'ubuntu', host: 'web1', port: 2222 }],
+  ['ssh -tvp2222 web1 -l me uptime -p 1', { username: 'me', host: 'web1', port: 2222 }],
+  ['ssh -o User=x -4 -l me ssh://you@web1:23', { username: 'me', host: 'web1', port: 23 }],
 ])('an address is taken apart: %s', (text, address) => {
   expect(parseAddress(text)).toEqual(address)
 })
