@@ -158,6 +158,11 @@ class Resolver {
         return found == naming_.end() ? none : found->second;
     }
 
+    // Whether the setting stands in a block with that very name.
+    bool is_own(const Setting& setting, std::string_view name) const {
+        return std::ranges::binary_search(blocks_with(name), setting.block);
+    }
+
     // The blocks that apply to a host, in ascending order. Only those with its name or a wildcard need a
     // look.
     Result<std::vector<std::size_t>, std::string> blocks_for(std::string_view alias) {
@@ -189,7 +194,12 @@ class Resolver {
             std::ranges::copy(config_.blocks[block].settings, std::back_inserter(settings));
         if ((options_ += settings.size()) > most_options)
             return too_much(fmt::format("applies more than {} options to its hosts", most_options));
-        std::ranges::sort(settings); // into reading order: a block may go on after an Include
+        // Into reading order: a block may go on after an Include. Only the host's own keys come first, since
+        // ssh tries all keys, but velith uses one.
+        std::ranges::sort(settings, {}, [&](std::size_t index) {
+            const auto& setting = config_.settings[index];
+            return std::pair(setting.key != "identityfile" || !is_own(setting, alias), index);
+        });
 
         ResolvedHost resolved{std::string(alias),
                               {.alias = std::string(alias),
@@ -294,10 +304,9 @@ class Resolver {
         } else if (setting.key == "identityfile") {
             resolved.identity_files.push_back(setting.value);
         } else {
-            const auto origin = setting.block == 0 ? OptionOrigin::global
-                                : std::ranges::binary_search(blocks_with(host.alias), setting.block)
-                                    ? OptionOrigin::host
-                                    : OptionOrigin::pattern;
+            const auto origin = setting.block == 0            ? OptionOrigin::global
+                                : is_own(setting, host.alias) ? OptionOrigin::host
+                                                              : OptionOrigin::pattern;
             host.options.push_back({setting.key, setting.keyword, setting.value, origin});
         }
         return {};

@@ -10,7 +10,7 @@ namespace velith::ssh::config_import {
 struct ResolvedHost {
     std::string name;                             // as it is given to ssh
     ScannedHost host;                             // scan() adds the key
-    std::vector<std::string_view> identity_files; // as they stand in the configuration
+    std::vector<std::string_view> identity_files; // as they stand in the configuration, the host's own first
     std::size_t depth = 0; // of a jump host without an entry of its own: how many jumps lead to it
 };
 

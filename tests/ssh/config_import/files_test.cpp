@@ -103,7 +103,9 @@ TEST_F(ConfigFiles, TellOfTheirKeysWhatIsOpen) {
           "echo phrase > phrase && puttygen plain -o putty --new-passphrase phrase && cp plain.pub putty.pub "
           "&& mkfifo pipe");
     write_security_key_file("sk");
-    std::string config = "Host default\nHost no-key\nIdentityFile none\nHost several\nIdentityFile "
+    std::string config = "Host default\nHost no-key\nIdentityFile none\n"
+                         "Host sev*\nIdentityFile ~/.ssh/id_rsa\n" // counts after the host's own keys
+                         "Host several\nIdentityFile "
                          "~/.ssh/pipe\nIdentityFile ~/.ssh/plain\nIdentityFile ~/.ssh/id_rsa\n";
     config += "Host plain pem pkcs8 putty sk\nIdentityFile ~/.ssh/%n";
     const auto found = scan_of(config);

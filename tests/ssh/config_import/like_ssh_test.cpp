@@ -118,6 +118,8 @@ TEST(ConfigScan, AgreesWithSshOnRandomConfigurations) {
             }
             std::erase_if(settings[i]["identityfile"],
                           [](const std::string& path) { return path.starts_with('~'); });
+            for (auto* const one : {&own, &settings[i]}) // velith begins with the host's own keys
+                std::ranges::sort((*one)["identityfile"]);
             for (const char* key :
                  {"hostname", "user", "port", "proxyjump", "proxycommand", "localforward", "identityfile"})
                 ASSERT_EQ(own[key], settings[i][key]) << key << " of " << host.alias;
