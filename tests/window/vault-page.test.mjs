@@ -39,6 +39,7 @@ test('a generated key is renamed and exported into a file of the user alone', as
 
   await focusIsOn(window, 'SSH keys')
   press('Return')
+  await window.sees('Add this line to ~/.ssh/authorized_keys')
   await window.click('button', 'Copy')
   await window.sees('Public key copied')
   writeFileSync(`${home}/Downloads`, 'no folder')

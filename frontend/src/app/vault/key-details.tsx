@@ -1,4 +1,4 @@
-import { Copy, Download } from 'lucide-react'
+import { Download } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 
 import { errorText } from '@/bridge'
@@ -10,6 +10,7 @@ import { listed } from '@/ui/words'
 
 import { copyPart } from '@/features/vault/copying'
 import { exportKey, keyTypeName } from '@/features/vault/keys'
+import { PublicKey } from '@/features/vault/public-key'
 import { readEntry, updateEntry, type Entry } from '@/features/records/vault-store'
 import { useUsers } from '@/features/hosts/users'
 
@@ -58,16 +59,11 @@ export function KeyDetails({ entry, onClose }: { entry: Entry; onClose: () => vo
       <Fact label="Fingerprint">
         <code className="font-terminal text-sm whitespace-nowrap">{entry.fingerprint}</code>
       </Fact>
-      <FieldGroup label="Public key">
-        <div className="flex items-start gap-2">
-          <code className="h-16 grow overflow-y-auto rounded-md border border-input bg-muted px-2 py-1.5 text-xs break-all select-text">
-            {read.publicKey}
-          </code>
-          <Button icon={Copy} onClick={() => void copyPart(entryId, 'publicKey')}>
-            Copy
-          </Button>
-        </div>
-      </FieldGroup>
+      <PublicKey
+        text={read.publicKey}
+        className="h-16 overflow-y-auto"
+        onCopy={() => void copyPart(entryId, 'publicKey')}
+      />
       {entry.hasCertificate && <Fact label="Certificate">{certificateText(entry.certValidBefore)}</Fact>}
       <Fact label="Used by">{hosts.length > 0 ? listed(hosts, 12) : 'No host'}</Fact>
       {identities.length > 0 && <Fact label="In identities">{listed(identities, 12)}</Fact>}

@@ -1,17 +1,17 @@
 // What the dialog for a new key shows when the key is made on a security key.
-import { CircleAlert, Copy, Pointer, Usb } from 'lucide-react'
+import { CircleAlert, Pointer, Usb } from 'lucide-react'
 import { useEffect, useRef, type ReactNode } from 'react'
 
 import { callCommand } from '@/bridge'
-import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
-import { Field, FieldGroup, PasswordInput } from '@/ui/field'
+import { Field, PasswordInput } from '@/ui/field'
 import { reportFailure, toast } from '@/ui/notices'
 import { Select } from '@/ui/select'
 
 import { allTries, triesLeft } from './pin'
+import { PublicKey } from './public-key'
 import type { NewSecurityKey } from './use-new-security-key'
 
 const keyTypes = [
@@ -59,23 +59,11 @@ export default function SecurityKeyStep({ form }: { form: NewSecurityKey }) {
       )
     case 'done':
       return (
-        <FieldGroup label="Public key">
-          <div className="flex items-start gap-2">
-            <code className="grow rounded-md border border-input bg-muted px-2 py-1.5 text-xs break-all select-text">
-              {step.key.publicKey}
-            </code>
-            <Button
-              autoFocus
-              icon={Copy}
-              onClick={() =>
-                void copy(step.key.publicKey).catch(reportFailure('Could not copy to the clipboard'))
-              }
-            >
-              Copy
-            </Button>
-          </div>
-          <p className="mt-2">Add this line to ~/.ssh/authorized_keys on your servers.</p>
-        </FieldGroup>
+        <PublicKey
+          autoFocus
+          text={step.key.publicKey}
+          onCopy={() => void copy(step.key.publicKey).catch(reportFailure('Could not copy to the clipboard'))}
+        />
       )
   }
 }
