@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { openWindow, pause, until } from './driver.mjs'
-import { dialogIsGone, fill, rowsAre, searchHost, valueOf } from './lists.mjs'
+import { choose, dialogIsGone, fill, rowsAre, searchHost, valueOf } from './lists.mjs'
 import { enter, focusIsOn, hasPrompt, pointer, press, settingOf, write } from './person.mjs'
 import { startServer } from './server.mjs'
 
@@ -114,6 +114,10 @@ test('a host is added with all that lies behind "More", once, and not before its
 
 test('a stored password is dots until the eye asks for it, and stays through an edit and in a copy', async () => {
   await edit('web')
+  await choose(window, 'Sign in with', 'SSH key')
+  await window.sees('Saving deletes the password of this host.')
+  await choose(window, 'Sign in with', 'Password')
+  await window.seesNoMore('Saving deletes')
   assert.equal(await valueOf(window, 'Password'), '•'.repeat(11))
   await until(async () => (await valueOf(window, 'Notes')) === 'Ask Anna')
   await window.click('button', 'Show')

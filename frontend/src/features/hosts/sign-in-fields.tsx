@@ -70,6 +70,11 @@ export function SignInFields(props: DraftProps) {
         </>
       )}
       {draft.authType === 'identity' && <EntryField entryType="identity" {...choiceOf('identityId')} />}
+      {host?.authType === 'password' && Boolean(host.passwordLength) && draft.authType !== 'password' && (
+        <p className="col-span-2 -mt-2 text-sm text-muted-foreground">
+          Saving deletes the password of this host. Keep it elsewhere until the new way has worked.
+        </p>
+      )}
       {host && <OtherLogin host={host} />}
     </div>
   )
