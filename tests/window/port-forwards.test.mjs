@@ -130,10 +130,19 @@ test('one forward stops and starts again; all stop, and the host stays until it 
   await until(button, name => name === null)
 })
 
-test('a sticky forward lives as long as the last terminal of its host', async () => {
+test('a sticky forward lives as long as the last terminal of its host, also under another name', async () => {
+  const edit = changes =>
+    changeElsewhere(window, office, {
+      portForwards: [...forwards('lasting', 'taken'), { ...forwards('sticky')[0], ...changes }],
+    })
   await connect(window, 'office')
   await leads(ports.sticky)
   assert.equal(await answerAt(ports.lasting), '')
+  isPatient = true
+  const client = dial(ports.sticky, '127.0.0.1')
+  await once(client, 'data')
+  isPatient = false
+  await edit({ name: 'renamed' })
   const calls = await window.watchCalls()
   await pick(window, 'office')
   await hasPrompt(window, 'office (1)')
@@ -144,13 +153,15 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   await window.click('button', 'Close office')
   await until(() => server.goodbyes() > goodbyes)
   await stripIs(window, 'office (1)*')
-  isPatient = true
-  const client = dial(ports.sticky, '127.0.0.1')
-  await once(client, 'data')
-  isPatient = false
+  assert.ok(!client.destroyed)
   press('ctrl+shift+w')
   await stripIs(window)
   assert.equal(await button(), 'Port forwarding, 1 port') // whoever is connected isn't cut off
+  await edit({ targetHost: 'trial' })
+  await window.click('button', 'Port forwarding, 1 port')
+  await popoverSays(/Changed to \d+ → trial:\d+. Stop and start it to lead there./)
+  await closePopover()
+  await edit({})
   client.destroy()
   await isShut(ports.sticky)
 })

@@ -42,7 +42,8 @@ export function HostForwards({ hostId }: { hostId: string }) {
   const state = live?.state ?? (outcome?.error ? 'failed' : 'stopped')
   const stored = host ? forwardsOf(host) : []
   const running = new Map(live?.forwards.map(forward => [forward.id, forward]))
-  // A forward that runs shows as it runs, also when its record has been changed or deleted since.
+  // A forward that runs shows as it runs, also when its record has been changed or deleted since. If only its name
+  // was changed, the new one shows.
   const forwards = new Map<string, ForwardSpec>([
     ...stored.map(forward => [forward.id, forward] as const),
     ...running,
@@ -74,6 +75,8 @@ export function HostForwards({ hostId }: { hostId: string }) {
         {[...forwards.values()].map(forward => {
           const { id, localPort } = forward
           const status = running.get(id)
+          const record = stored.find(forward => forward.id === id)
+          const isChanged = record !== undefined && routeText(record) !== routeText(forward)
           const sticks = status?.sticksToSession ?? (host && isSticky(host, forward))
 
           return (
@@ -87,7 +90,9 @@ export function HostForwards({ hostId }: { hostId: string }) {
                 >
                   {routeText(forward)}
                 </CutText>
-                <CutText className="grow text-sm text-muted-foreground">{forward.name ?? ''}</CutText>
+                <CutText className="grow text-sm text-muted-foreground">
+                  {(isChanged ? forward : (record ?? forward)).name ?? ''}
+                </CutText>
                 {sticks && (
                   <Tooltip text={stickyNote}>
                     <SquareTerminal
@@ -105,6 +110,11 @@ export function HostForwards({ hostId }: { hostId: string }) {
                   onStop={() => stopForward(hostId, id)}
                 />
               </div>
+              {isChanged && (
+                <p className="text-sm wrap-anywhere text-muted-foreground">
+                  Changed to {routeText(record)}. Stop and start it to lead there.
+                </p>
+              )}
               <ErrorLine>
                 {status ? status.error : outcome?.failed.find(failure => failure.id === id)?.message}
               </ErrorLine>

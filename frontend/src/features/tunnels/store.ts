@@ -147,6 +147,16 @@ export const forwardsOf = (host: Host): ForwardSpec[] =>
 export const routeText = ({ localPort, targetHost, targetPort }: ForwardSpec) =>
   `${localPort} → ${targetHost.includes(':') ? `[${targetHost}]` : targetHost}:${targetPort}`
 
+/**
+ * A running forward that is asked for with other settings is replaced, and whoever is connected through it is cut off.
+ * Another name is no reason for that, so the forward is asked for under the one that it runs with.
+ */
+function asItRuns(hostId: string, forward: ForwardSpec): ForwardSpec {
+  const host = useTunnels.getState().running.find(tunnels => tunnels.hostId === hostId)
+  const running = host?.forwards.find(({ id }) => id === forward.id)
+  return running && routeText(running) === routeText(forward) ? { ...forward, name: running.name } : forward
+}
+
 export const isSticky = (host: Host, { id }: ForwardSpec) => stickyForwardsOf(host.id).includes(id)
 
 /**
@@ -239,7 +249,8 @@ async function start(host: Host, wanted: Request, login?: Login): Promise<boolea
       await askForLogin({ host: found.lacking, target: host })
       return false
     }
-    const input = { ...found.input, ...request }
+    const forwards = request.forwards.map(forward => asItRuns(host.id, forward))
+    const input = { ...found.input, ...request, forwards }
     // The list in the answer can be older than that of the last event, so it isn't used.
     const { failed, opened } = await attend(
       host,
