@@ -1,9 +1,9 @@
-import { useEffect, useRef, type ComponentProps, type ReactNode, type RefObject } from 'react'
+import { useRef, type ComponentProps, type ReactNode, type RefObject } from 'react'
 
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 
-import { useQuietKeys } from './quiet-keys'
+import { useDialogKeys } from './quiet-keys'
 import { useReadingTime } from './reading-time'
 
 /**
@@ -19,6 +19,7 @@ export function PromptDialog({
   cancelLabel = 'Cancel',
   onCancel,
   onSubmit,
+  children,
   ...rest
 }: Pick<
   ComponentProps<typeof Dialog>,
@@ -36,25 +37,27 @@ export function PromptDialog({
 }) {
   const cancel = useRef<HTMLButtonElement>(null)
   const { isReadable, noteAnswer } = useReadingTime(subject)
-  const isQuiet = useQuietKeys()
+  const { takesKeys, onFocus } = useDialogKeys(
+    () => {
+      if (!document.activeElement?.closest('[role=alertdialog]')) (field ?? cancel).current?.focus()
+    },
+    false,
+    isReadable,
+  )
   const withAnswer = (give: () => void) => () => {
     noteAnswer()
     give()
   }
-  useEffect(() => {
-    if (isQuiet && isReadable && !document.activeElement?.closest('[role=alertdialog]'))
-      (field ?? cancel).current?.focus()
-  }, [isQuiet, isReadable])
   return (
     <Dialog
       {...rest}
       open
       takesPresses={isReadable}
-      takesKeys={isQuiet}
+      takesKeys={takesKeys}
       onSubmit={onSubmit && withAnswer(onSubmit)}
       role="alertdialog"
       // While somebody is still typing elsewhere, an Escape is meant for that and doesn't answer the question.
-      onOpenChange={() => isQuiet && isReadable && withAnswer(onCancel)()}
+      onOpenChange={() => takesKeys && isReadable && withAnswer(onCancel)()}
       onOpenAutoFocus={event => event.preventDefault()}
       buttons={
         <>
@@ -69,6 +72,14 @@ export function PromptDialog({
           </span>
         </>
       }
-    />
+    >
+      {field ? (
+        <div className="contents" onFocus={onFocus}>
+          {children}
+        </div>
+      ) : (
+        children
+      )}
+    </Dialog>
   )
 }

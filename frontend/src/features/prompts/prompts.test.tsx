@@ -19,15 +19,17 @@ const keyOf = (connectionId: string) => {
 }
 const open = () => usePrompts.getState().prompts.map(({ connectionId }) => connectionId)
 const pass = (time: number) => act(() => void vi.advanceTimersByTime(time))
-const accept = () =>
-  act(() =>
-    [...document.querySelectorAll('button')].find(one => one.textContent === 'Trust and connect')!.click(),
-  )
+const press = (key: string) =>
+  act(() => {
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  })
+/** By the keyboard: a press of the pointer would have a number of clicks. */
+const accept = (name = 'Trust and connect') =>
+  act(() => [...document.querySelectorAll('button')].find(one => one.textContent === name)!.click())
 
-test('a press that was meant for a question which has left answers no other', () => {
-  fakeShell(() => null)
-  const root = createRoot(document.body.appendChild(document.createElement('div')))
-  for (const id of ['gate', 'db', 'web']) keyOf(id)
+/** Shows the questions in that element, and gives a function that takes them away. */
+function draw(element: Element) {
+  const root = createRoot(element)
   act(() =>
     root.render(
       <TooltipProvider>
@@ -35,6 +37,13 @@ test('a press that was meant for a question which has left answers no other', ()
       </TooltipProvider>,
     ),
   )
+  return () => act(() => root.unmount())
+}
+
+test('a press that was meant for a question which has left answers no other', () => {
+  fakeShell(() => null)
+  for (const id of ['gate', 'db', 'web']) keyOf(id)
+  const close = draw(document.body.appendChild(document.createElement('div')))
   pass(1100)
   act(() => dropPromptsOf('gate')) // as when it was answered in another window
   pass(1500)
@@ -46,7 +55,7 @@ test('a press that was meant for a question which has left answers no other', ()
   pass(1100)
   accept()
   expect(open()).toEqual([])
-  act(() => root.unmount())
+  close()
 })
 
 test('a question takes neither the keys of somebody who types with short pauses, nor an answer from them', () => {
@@ -54,19 +63,8 @@ test('a question takes neither the keys of somebody who types with short pauses,
   document.body.innerHTML = '<textarea></textarea><div></div>'
   const terminal = document.querySelector('textarea')!
   terminal.focus()
-  const root = createRoot(document.querySelector('div')!)
   keyOf('web')
-  act(() =>
-    root.render(
-      <TooltipProvider>
-        <Prompts />
-      </TooltipProvider>,
-    ),
-  )
-  const press = (key: string) =>
-    act(() => {
-      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-    })
+  const close = draw(document.querySelector('div')!)
   for (const key of ['l', 's', 'Tab', 'Enter', 'l']) {
     press(key)
     pass(1500)
@@ -82,5 +80,26 @@ test('a question takes neither the keys of somebody who types with short pauses,
   pass(600)
   accept()
   expect(open()).toEqual([])
-  act(() => root.unmount())
+  close()
+})
+
+test('whoever clicks into the field of a question can answer it at once', () => {
+  fakeShell(() => null)
+  document.body.innerHTML = '<textarea></textarea><div></div>'
+  document.querySelector('textarea')!.focus()
+  void ask('web', { about: 'pin', hostName: 'web', pin: { deviceName: 'Blue key', retries: null } })
+  const close = draw(document.querySelector('div')!)
+  pass(1500)
+  press('l')
+  pass(1500)
+  const field = document.querySelector('input')!
+  act(() => field.focus())
+  act(() => {
+    Reflect.set(HTMLInputElement.prototype, 'value', '1234', field) // React doesn't hear of it otherwise
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  press('4')
+  accept('Sign in')
+  expect(open()).toEqual([])
+  close()
 })

@@ -50,13 +50,13 @@ export function useQuietKeys(isExpected = false): boolean {
 
 /**
  * For a dialog that somebody may not expect: it takes the keys once they have paused, and `focus` gives it the keyboard
- * then. Whoever clicks into a field means its keys for the dialog, however soon they come.
+ * then, if it `isReadable` by now. Whoever clicks into a field means its keys for the dialog, however soon they come.
  */
-export function useDialogKeys(focus: () => void, isExpected = false) {
+export function useDialogKeys(focus: () => void, isExpected = false, isReadable = true) {
   const isQuiet = useQuietKeys(isExpected)
   const [isEntered, setEntered] = useState(false)
   useEffect(() => {
-    if (isQuiet) focus()
-  }, [isQuiet])
+    if (isQuiet && isReadable) focus()
+  }, [isQuiet, isReadable])
   return { takesKeys: isQuiet || isEntered, onFocus: () => setEntered(true) }
 }
