@@ -1,6 +1,7 @@
 #include "shell/copied_secrets.h"
 
 #include "shell/app.h"
+#include "shell/x11.h"
 #include "utils/secret.h"
 
 #include <gtk/gtk.h>
@@ -56,6 +57,33 @@ GtkClipboard* selection() {
     return gtk_clipboard_get(GDK_SELECTION_PRIMARY);
 }
 
+// Under Wayland, GDK goes on giving what it has given once, until somebody becomes the clipboard's owner.
+// That can be the same as before.
+void drop_given_answers() {
+    if (runs_on_x11())
+        return;
+    auto* display = gdk_display_get_default();
+    if (auto* owner = gdk_selection_owner_get_for_display(display, GDK_SELECTION_CLIPBOARD))
+        gdk_selection_owner_set_for_display(display, owner, GDK_SELECTION_CLIPBOARD, GDK_CURRENT_TIME, FALSE);
+}
+
+void forget_copy() {
+    if (!copy_on_clipboard)
+        return;
+    copy_on_clipboard->forget();
+    drop_given_answers();
+    replace_forgotten_secret();
+}
+
+bool has_keyboard() {
+    GList* windows = gtk_window_list_toplevels();
+    const bool is_found = g_list_find_custom(windows, nullptr, [](gconstpointer window, gconstpointer) {
+        return gtk_window_is_active(GTK_WINDOW(window)) ? 0 : 1;
+    });
+    g_list_free(windows);
+    return is_found;
+}
+
 // Once velith has had the selection, GTK would also end that of another program.
 void clear_own_selection() {
     const auto owner = gdk_selection_owner_get_for_display(gdk_display_get_default(), GDK_SELECTION_PRIMARY);
@@ -97,7 +125,7 @@ bool copy_secret(std::string_view text, std::optional<std::chrono::milliseconds>
             static_cast<guint>(lifetime->count()),
             [](gpointer copy) -> gboolean {
                 static_cast<Copy*>(copy)->timer = 0;
-                static_cast<Copy*>(copy)->forget();
+                forget_copy();
                 return G_SOURCE_REMOVE;
             },
             copy);
@@ -106,8 +134,7 @@ bool copy_secret(std::string_view text, std::optional<std::chrono::milliseconds>
 
 void forget_copied_secrets(const App& app) {
     app.post_to_main([] {
-        if (copy_on_clipboard)
-            copy_on_clipboard->forget();
+        forget_copy();
         if (gdk_display_get_default()) // tests have none
             clear_own_selection();
     });
@@ -124,10 +151,20 @@ void forget_selection(std::string_view text) {
         new SecureString(text));
 }
 
+void replace_secret() {
+    if (copy_on_clipboard)
+        gtk_clipboard_set_text(clipboard(), "", 0);
+}
+
+void replace_forgotten_secret() {
+    if (copy_on_clipboard && copy_on_clipboard->text.empty() && !runs_on_x11() && has_keyboard())
+        replace_secret();
+}
+
 void take_secrets_from_desktop() {
     if (!copy_on_clipboard)
         return;
-    gtk_clipboard_set_text(clipboard(), "", 0);
+    replace_secret();
     g_timeout_add(
         200,
         [](gpointer) -> gboolean {

@@ -25,4 +25,9 @@ void forget_selection(std::string_view text);
 // them drop a secret, which takes a moment.
 void take_secrets_from_desktop();
 
+// Under Wayland they drop it only for a program that has the keyboard. So one that is forgotten is replaced
+// by nothing as soon as a window gets that, and any other one before the last window goes.
+void replace_forgotten_secret();
+void replace_secret();
+
 } // namespace velith::shell

@@ -1,6 +1,7 @@
 #include "shell/page_window.h"
 
 #include "shell/asset_answer.h"
+#include "shell/copied_secrets.h"
 #include "shell/dialogs.h"
 #include "shell/main_loop.h"
 #include "shell/navigation_guard.h"
@@ -100,7 +101,10 @@ void PageWindow::make_window(const WindowDefinition& definition) {
         gtk_window_set_urgency_hint(window_, FALSE);
         return FALSE;
     });
-    on(window_, "notify::is-active", [this](GParamSpec*) { report(); });
+    on(window_, "notify::is-active", [this](GParamSpec*) {
+        report();
+        replace_forgotten_secret();
+    });
     on(window_, "notify::scale-factor", [this](GParamSpec*) { report(); });
 }
 

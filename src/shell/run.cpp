@@ -144,6 +144,11 @@ Result<Window, std::string> Program::open(const WindowDefinition& definition) {
 }
 
 void Program::remove(PageWindow& window) {
+    // Under Wayland, no desktop listens to velith any more once its last window has gone.
+    if (!runs_on_x11() && std::ranges::none_of(windows, [&](const auto& other) {
+            return other.get() != &window && gtk_widget_get_visible(GTK_WIDGET(other->native()));
+        }))
+        replace_secret();
     window.save_place();
     auto state = window.state();
     state->window = nullptr;
