@@ -14,6 +14,8 @@ struct GlibFree {
     void operator()(GVariant* value) const { g_variant_unref(value); }
 
     void operator()(GError* error) const { g_error_free(error); }
+
+    void operator()(GSettingsSchema* schema) const { g_settings_schema_unref(schema); }
 };
 
 template <class T>

@@ -84,6 +84,26 @@ static bool has_graphics_card() {
     return false;
 }
 
+// GTK 3 doesn't know GNOME's "Dark Mode". While that is off the GTK theme decides, as on all other desktops.
+static void follow_dark_mode() {
+    static constexpr char key[] = "color-scheme";
+    const GlibOwned<GSettingsSchema> schema(g_settings_schema_source_lookup(
+        g_settings_schema_source_get_default(), "org.gnome.desktop.interface", TRUE));
+    if (!schema || !g_settings_schema_has_key(schema.get(), key))
+        return;
+    auto* desktop = g_settings_new_full(schema.get(), nullptr, nullptr); // for as long as velith runs
+    const auto apply = [desktop](const char*) {
+        static constexpr char prefers_dark[] = "gtk-application-prefer-dark-theme";
+        const GlibOwned<char> scheme(g_settings_get_string(desktop, key));
+        if (std::string_view(scheme.get()) == "prefer-dark")
+            g_object_set(gtk_settings_get_default(), prefers_dark, TRUE, nullptr);
+        else
+            gtk_settings_reset_property(gtk_settings_get_default(), prefers_dark);
+    };
+    on(desktop, "changed::color-scheme", apply);
+    apply(key);
+}
+
 static WebKitSettings* make_settings() {
     auto* settings = webkit_settings_new();
 #ifndef NDEBUG
@@ -253,6 +273,7 @@ void run(App app, Setup setup) {
     auto* program = new Program{app, std::move(setup)};
     program->context = make_context(app.paths(), program->setup);
     program->settings = make_settings();
+    follow_dark_mode();
     take_downloads(program->context, app);
     if (program->setup.automation)
         program->setup.automation->start(program->context,

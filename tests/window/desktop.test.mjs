@@ -104,6 +104,15 @@ test('without its settings the window keeps the theme of its last time', async (
   await window.pageIsReady()
 })
 
+test('the page hears at once that the desktop has gone dark', async () => {
+  const prefersDark = () => window.run(() => matchMedia('(prefers-color-scheme: dark)').matches)
+  assert.equal(await prefersDark(), false)
+  for (const scheme of ['prefer-dark', 'default']) {
+    spawnSync('gsettings', ['set', 'org.gnome.desktop.interface', 'color-scheme', scheme])
+    await until(prefersDark, isDark => isDark === (scheme === 'prefer-dark'))
+  }
+})
+
 test('a second start hands over its links and ends', async () => {
   await window.run(async () => {
     window.links = []
