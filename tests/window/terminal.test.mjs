@@ -285,6 +285,25 @@ test('the line of the cursor keeps its end when the window gets narrower', async
   press('Return')
 })
 
+test('a terminal that was hidden while the window got lower goes on showing what comes', async () => {
+  const sizeTo = async height => {
+    xdotool('getactivewindow', 'windowsize', await window.run(() => innerWidth), height)
+    await until(() => window.run(height => innerHeight === height, height))
+  }
+  const latest = async () => Number((await screensOf(window))[0]?.match(/\d+(?=\s*$)/)?.[0])
+  enter('seq 500; while sleep 0.1; do echo $((++line)); done')
+  await until(latest, line => line < 100)
+  press('ctrl+shift+o')
+  await focusIsOn(window, 'Hosts')
+  await sizeTo(600)
+  press('alt+1')
+  await focusIsOn(window, 'terminal lab')
+  const line = await until(latest)
+  await until(latest, now => now > line + 10)
+  press('ctrl+c')
+  await sizeTo(800)
+})
+
 test('a terminal is written in a font of this computer, which the settings list by its name', async () => {
   const [name] = run('fc-list', [':spacing=100:lang=en:scalable=true', 'family']).split(/[,\n]/)
   const fontOf = () =>

@@ -25,7 +25,7 @@ export interface Core {
   _oscLinkService: LinkService
   _writeBuffer: { _innerWrite(lastTime: number, answer?: boolean): void }
   /** There is a renderer once the terminal has been shown. */
-  _renderService: { _renderer: { value?: Renderer } }
+  _renderService: { _renderer: { value?: Renderer }; _pausedResizeTask: { flush(): void } }
 }
 
 /** Of a control sequence. */

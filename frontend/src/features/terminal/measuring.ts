@@ -19,6 +19,14 @@ export function measureExactly(term: Terminal) {
   renderer.handleCharSizeChanged() // spaces the letters anew
 }
 
+/**
+ * After a resize xterm.js measures a terminal that was hidden a moment late. If that prints meanwhile, its text moves by
+ * the old height, which counts as scrolling by the user: the terminal would stand still until a key is pressed.
+ */
+export function measureAtOnce(term: Terminal) {
+  term.onResize(() => coreOf(term)._renderService._pausedResizeTask.flush())
+}
+
 const longestMeasuring = 50
 const mostWidths = 50_000
 

@@ -13,7 +13,7 @@ import { takeOverComposition } from './composition'
 import { boundDrawing, reuseElements } from './drawing'
 import { takeOverPasting } from './paste'
 import { address, tooltipOf } from './links'
-import { boundMeasuring, measureExactly } from './measuring'
+import { boundMeasuring, measureAtOnce, measureExactly } from './measuring'
 import { keepCursorInText } from './reflow'
 import './screen.css'
 import { LineSearch } from './search'
@@ -53,6 +53,7 @@ export class Widget {
     if (this.term.element) return
     this.term.open(this.element)
     measureExactly(this.term)
+    measureAtOnce(this.term)
     boundMeasuring(this.term)
     reuseElements(this.term)
     boundDrawing(this.term)
