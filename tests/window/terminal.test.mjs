@@ -171,7 +171,7 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
   await until(() => copied('primary') === 'copied-16')
 })
 
-test('a selection of several lines is pasted with its line feeds', async () => {
+test('a selection of several lines is pasted with its line feeds, and whole when it has scrolled', async () => {
   enter('clear; echo one; echo two')
   await shows(window, '\ntwo')
   await pointer.moveTo(window, '.xterm-rows > div', [0.001, 0.5])
@@ -179,6 +179,30 @@ test('a selection of several lines is pasted with its line feeds', async () => {
   await pointer.moveTo(window, '.xterm-rows > div:nth-child(2)', [0.5, 0.5])
   pointer.up()
   await until(() => copied('primary') === 'one\ntwo')
+
+  enter('clear; seq 300; echo all-$((3*8))')
+  await shows(window, 'all-24')
+  await pointer.moveTo(window, '.xterm')
+  pointer.down()
+  await pointer.moveTo(window, '[data-tab-strip]') // above the terminal, which scrolls meanwhile
+  await until(async () => (await screensOf(window))[0].startsWith('1\n2\n'))
+  pointer.up()
+  await until(() => copied('primary').startsWith('1\n2\n'))
+
+  // What was selected here earlier stays marked when a program has the mouse, and a click there offers it to nobody anew.
+  enter(String.raw`clear; printf '\e[?1000hclicks\n'; cat -v`)
+  await until(async () => (await screensOf(window))[0].startsWith('clicks'))
+  await pointer.moveTo(window, '.xterm-rows > div', [0.001, 0.5])
+  xdotool('keydown', 'shift')
+  pointer.click(1, 2)
+  xdotool('keyup', 'shift')
+  await until(() => copied('primary') === 'clicks')
+  copy('elsewhere', 'primary')
+  pointer.click()
+  await shows(window, '^[[M#')
+  assert.equal(copied('primary'), 'elsewhere')
+  press('ctrl+c')
+  enter(String.raw`printf '\e[?1000l'`)
 })
 
 test('a long line is selected whole, and the web view lays out none of its letters for that', async () => {

@@ -26,6 +26,7 @@ export interface Core {
   _writeBuffer: { _innerWrite(lastTime: number, answer?: boolean): void }
   /** There is a renderer once the terminal has been shown. */
   _renderService: { _renderer: { value?: Renderer }; _pausedResizeTask: { flush(): void } }
+  _selectionService: { refresh(isOffered: boolean): void; _handleMouseUp(event: MouseEvent): void }
 }
 
 /** Of a control sequence. */

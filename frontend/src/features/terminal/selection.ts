@@ -25,3 +25,13 @@ export function selectLongText(term: Terminal) {
   // An input method shows its words beside letters of the usual size.
   field.addEventListener('input', () => (field.style.fontSize = ''))
 }
+
+/** While a selection scrolls the text, xterm.js tells the desktop nothing, and the middle button would insert its start. */
+export function offerScrolled(term: Terminal) {
+  const service = coreOf(term)._selectionService
+  const end = service._handleMouseUp // for its own selecting, and not where a program has the mouse
+  service._handleMouseUp = event => {
+    end.call(service, event)
+    service.refresh(true)
+  }
+}

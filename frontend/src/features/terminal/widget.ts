@@ -17,7 +17,7 @@ import { boundMeasuring, measureAtOnce, measureExactly } from './measuring'
 import { keepCursorInText } from './reflow'
 import './screen.css'
 import { LineSearch } from './search'
-import { forgetSelection, selectLongText } from './selection'
+import { forgetSelection, offerScrolled, selectLongText } from './selection'
 import { scrollPrograms } from './wheel'
 
 /** The text of a terminal and what draws it. A session that is connected anew goes on in the same one. */
@@ -60,6 +60,7 @@ export class Widget {
     // A dialog that comes unasked leaves the focus here until the keys pause. Until then Escape goes to the shell.
     Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
     selectLongText(this.term)
+    offerScrolled(this.term)
     takeOverPasting(this.term)
     takeOverComposition(this.term)
   }
