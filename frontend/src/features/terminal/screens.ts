@@ -39,7 +39,9 @@ onAppearanceChange(async () => {
   if (Object.keys(useScreens.getState().screens).length === 0) return
   const options = await terminalOptions()
   for (const screen of Object.values(useScreens.getState().screens)) {
-    screen.term.options = options
+    // A shorter scrollback is for what comes, and cuts no text that is there.
+    const scrollback = Math.max(options.scrollback!, screen.term.buffer.normal.baseY)
+    screen.term.options = { ...options, scrollback }
     screen.fit()
   }
 })
