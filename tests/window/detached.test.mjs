@@ -153,6 +153,9 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   }
   await main.call('show_main_window')
   await takesKeys(main, 'two')
+  // As the progress bar of apt ends: what scrolls are all rows of this terminal, but not all of the other window's.
+  enter(String.raw`seq 100; printf '\e7\e[0;%dr\e8' $(tput lines)`)
+  await takesKeys(main, 'two')
   const calls = await main.watchCalls()
   press('ctrl+shift+n', ...'x'.repeat(20))
   await until(async () => (await calls()).some(([command]) => command === 'hold_keys_for_tab'))
@@ -183,11 +186,12 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   await main.call('focus_detached_window', { windowId: await other.run(() => location.search.split('=')[1]) })
   await takesKeys(other, 'two')
   // Replayed in a narrower terminal, this word would be broken at its right edge.
-  enter(String.raw`printf '\e[105G%s\n' far-$((6*7))`)
+  enter(String.raw`seq 200; printf '\e[105G%s\n' far-$((6*7))`)
   await shows(other, 'far-42')
   await byMenu(other, 'Move to the main window')
   await stripIs(main, 'one', 'three', 'two*')
   await shows(main, 'far-42')
+  await shows(main, '\n199\n200\n')
   await takesKeys(main, 'two')
   await modelHasWindows(main, 1)
   await windowsShow(1)

@@ -2289,6 +2289,7 @@ export interface SessionEnd {
 
 export interface SessionHistory {
   chunks: string[]
+  heights: number[]
   ended: SessionEnd | null
 }
 

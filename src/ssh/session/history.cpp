@@ -11,15 +11,24 @@ constexpr std::size_t chunk_size = 16 * 1024;
 
 void TerminalHistory::push(Bytes output) {
     size_ += output.size();
-    if (!chunks_.empty() && chunks_.back().size() + output.size() <= chunk_size)
+    if (!chunks_.empty() && heights_.back() == rows_ && chunks_.back().size() + output.size() <= chunk_size) {
         chunks_.back().insert(chunks_.back().end(), output.begin(), output.end());
-    else
+    } else {
         chunks_.push_back(std::move(output));
+        heights_.push_back(rows_);
+    }
     while (chunks_.size() > 1 && size_ > most_bytes) {
         modes_.read(as_text(chunks_.front()));
         size_ -= chunks_.front().size();
         chunks_.pop_front();
+        heights_.pop_front();
     }
+}
+
+void TerminalHistory::clear() {
+    const auto rows = rows_;
+    *this = {};
+    rows_ = rows;
 }
 
 std::vector<Bytes> TerminalHistory::chunks() const {
@@ -27,6 +36,13 @@ std::vector<Bytes> TerminalHistory::chunks() const {
     if (const auto modes = modes_.text(); !modes.empty())
         chunks.insert(chunks.begin(), Bytes(modes.begin(), modes.end()));
     return chunks;
+}
+
+std::vector<std::uint32_t> TerminalHistory::heights() const {
+    std::vector<std::uint32_t> heights(heights_.begin(), heights_.end());
+    if (!modes_.text().empty())
+        heights.insert(heights.begin(), heights.front());
+    return heights;
 }
 
 } // namespace velith::ssh

@@ -72,6 +72,26 @@ TEST(TerminalHistory, BeginsWithTheModesOfWhatItHasDropped) {
     EXPECT_EQ(as_text(chunks[0]), "\033[?1049h\033[");
 }
 
+TEST(TerminalHistory, TellsTheHeightForWhichEachChunkWasPrinted) {
+    TerminalHistory history;
+    const auto push = [&](std::string_view output) { history.push(Bytes(output.begin(), output.end())); };
+    push("first");
+    history.set_rows(24);
+    history.set_rows(40);
+    push("\033[?1049h\033[3");
+    push("1m");
+    history.set_rows(24);
+    push("last");
+    EXPECT_EQ(as_text(history.chunks().at(1)), "\033[?1049h\033[31m");
+    EXPECT_EQ(history.heights(), (std::vector<std::uint32_t>{0, 40, 24}));
+    history.push(Bytes(8 * mib - 4, '.'));
+    EXPECT_EQ(history.chunks().size(), 3); // the modes of what was dropped come first
+    EXPECT_EQ(history.heights(), (std::vector<std::uint32_t>{24, 24, 24}));
+    history.clear();
+    push("new");
+    EXPECT_EQ(history.heights(), std::vector<std::uint32_t>{24});
+}
+
 TEST(TerminalModes, AreThoseThatAreOnWhereverTheOutputIsDivided) {
     const struct {
         std::string_view output;

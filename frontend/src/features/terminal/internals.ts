@@ -39,6 +39,8 @@ export interface Buffer {
   x: number
   y: number
   ybase: number
+  /** Of the cursor that a program has left for its own screen, counted from the first line of all. */
+  savedY: number
   lines: { length: number; get(row: number): Line | undefined }
   markers: IMarker[]
   addMarker(row: number): IMarker

@@ -158,10 +158,11 @@ export class TerminalScreen {
     else this.missKey() // the page was loaded again, and has lost what was typed meanwhile
     try {
       await this.ready()
-      const { chunks, ended } = await callCommand('ssh_get_session_history', { sessionId: this.sessionId })
+      const { chunks, heights, ended } = await callCommand('ssh_get_session_history', {
+        sessionId: this.sessionId,
+      })
       if (this.#isClosed) return
-      this.#history = 'replaying'
-      this.term.write(joined(chunks.map(chunk => Uint8Array.fromBase64(chunk))), () => this.#endReplay())
+      this.#replay(chunks, heights)
       if (ended) return this.#finish(ended)
     } catch (failure) {
       this.#finish(null)
@@ -169,6 +170,25 @@ export class TerminalScreen {
     }
     this.#isStarted = true
     this.#acknowledge(0)
+  }
+
+  /**
+   * Draws each part at the height for which it was printed: a progress bar that stands in the last row would else land in
+   * the middle of other text.
+   */
+  #replay(chunks: string[], heights: number[]) {
+    this.#history = 'replaying'
+    const part: Uint8Array[] = []
+    chunks.forEach((chunk, i) => {
+      const rows = heights[i]!
+      if (rows !== (heights[i - 1] ?? 0))
+        this.term.write(joined(part.splice(0)), () => {
+          this.#keepsSize = true // until the end, also where the page has fitted the terminal already
+          this.term.resize(this.term.cols, rows)
+        })
+      part.push(Uint8Array.fromBase64(chunk))
+    })
+    this.term.write(joined(part), () => this.#endReplay())
   }
 
   #endReplay() {
