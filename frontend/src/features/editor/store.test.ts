@@ -5,7 +5,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
-import { getFile, initFileSavedListener, save, unpackFile } from './store'
+import { closeFile, getFile, initFileSavedListener, packFile, save, unpackFile } from './store'
 
 test('unsaved text that comes late from another window leaves what was typed here within reach', async () => {
   const tab = { id: 't', metadata: { fileSessionId: 's', remotePath: '/notes' } } as Tab
@@ -23,12 +23,13 @@ test('unsaved text that comes late from another window leaves what was typed her
 })
 
 test.each([
-  ['The connection to the server was lost', true],
-  ['The host stopped responding', true],
-  ['Permission denied', false],
+  ['here', 'The connection to the server was lost', true],
+  ['here', 'The host stopped responding', true],
+  ['here', 'Permission denied', false],
+  ['in another window', 'The connection to the server was lost', true],
 ])(
-  'once somebody has reconnected, a save is made again that has failed with "%s": %s',
-  async (failure, isAgain) => {
+  'once somebody has reconnected, a save is made again %s that has failed with "%s": %s',
+  async (place, failure, isAgain) => {
     const written: string[] = []
     fakeShell((command, { sessionId, content }) => {
       if (command !== 'sftp_write_file') return []
@@ -46,6 +47,11 @@ test.each([
     await unpackFile(show('lost'), { text, stamp: null }, () => true)
     await save('t')
     expect(getFile('t')!.failure?.text).toBe(failure)
+    if (place !== 'here') {
+      const packed = JSON.parse(JSON.stringify(packFile('t')))
+      closeFile('t')
+      await unpackFile(show('lost'), packed, () => true)
+    }
     getFile('t')!.buffer!.view.dispatch({ changes: { from: 0, insert: 'not saved yet' } })
     show('new')
     await vi.waitFor(() => expect(getFile('t')).toMatchObject({ sessionId: 'new', busy: undefined }))

@@ -25,9 +25,8 @@ export interface EditorFile extends Place {
   stamp: Stamp | null
   isDirty: boolean
   busy?: 'loading' | 'saving'
-  failure?: { of: 'loading' | 'saving'; text: string }
-  /** The text whose save has failed. */
-  unsent?: Version
+  /** A save that has failed is made again with the text of that time, and not with what was typed since. */
+  failure?: { of: 'loading' | 'saving'; text: string; unsent?: Version }
   /** What has happened to the file elsewhere, as a save found: the save waits for the person's answer. */
   question?: 'changed' | 'gone'
   /** Another editor has saved the file while this one held changes. */
@@ -151,9 +150,15 @@ function change(id: string, part: Partial<EditorFile>) {
   if (file) useFileEditorStore.setState(({ files }) => ({ files: { ...files, [id]: { ...file, ...part } } }))
 }
 
-function fail(id: string, { sessionId }: Place, of: 'loading' | 'saving', failure: unknown) {
+function fail(
+  id: string,
+  { sessionId }: Place,
+  of: 'loading' | 'saving',
+  failure: unknown,
+  unsent?: Version,
+) {
   const text = errorText(failure)
-  change(id, { busy: undefined, failure: { of, text } })
+  change(id, { busy: undefined, failure: { of, text, unsent } })
   if (hasWrittenPart(text)) change(id, { stamp: null }) // half a save may be replaced unasked
   if (sessionId) noteFailure(sessionId, text)
 }
@@ -232,10 +237,8 @@ export async function save(
   } catch (failure) {
     const question = changeMeanwhile(errorText(failure))
     if (getFile(id)?.buffer === buffer && question) change(id, { busy: undefined, question })
-    else if (getFile(id)?.buffer === buffer) {
-      change(id, { unsent: version })
-      fail(id, file, 'saving', failure)
-    } else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
+    else if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure, version)
+    else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
     // The file's name is not for whoever sees the window after the account was locked.
     else toast.error('Could not save a file')
   } finally {
@@ -322,15 +325,12 @@ export function initFileSavedListener() {
  * An editor saves through the session that its tab's record names: another editor, a file tab or another window can have
  * connected anew. A save that failed with the last connection is made again.
  */
-function followRecord(
-  { id, metadata: { fileSessionId } }: Tab,
-  { sessionId, buffer, failure, unsent }: EditorFile,
-) {
+function followRecord({ id, metadata: { fileSessionId } }: Tab, { sessionId, buffer, failure }: EditorFile) {
   if (!fileSessionId || fileSessionId === sessionId) return
   const isRefusal = failure && !meansUnanswered(failure.text)
   change(id, { sessionId: fileSessionId, failure: isRefusal ? failure : undefined })
   if (!buffer) void load(id)
-  else if (failure?.of === 'saving' && !isRefusal) void save(id, { unsent })
+  else if (failure?.of === 'saving' && !isRefusal) void save(id, { unsent: failure.unsent })
 }
 
 /** Editors that used a session that has ended go on with the new one, and keep their texts. */

@@ -36,8 +36,10 @@ import { indentationOf, putTogether, takeApart, type TextForm } from './text-for
 
 /** A text as it stood at one moment. */
 export interface Version {
+  /** What the file gets. */
   content: string
-  doc: Text
+  /** What the editor showed. */
+  text: string
 }
 
 /** All that another page needs to go on with a text, except for the undo history. */
@@ -111,9 +113,9 @@ export class TextBuffer {
   }
 
   version(): Version {
-    const { doc } = this.view.state
+    const text = this.view.state.doc.toString()
     const endsLastLine = this.form.endsLastLine && !this.isEndCut
-    return { doc, content: putTogether(doc.toString(), { ...this.form, endsLastLine }) }
+    return { text, content: putTogether(text, { ...this.form, endsLastLine }) }
   }
 
   /** The file as it was read or saved last. */
@@ -136,10 +138,10 @@ export class TextBuffer {
   }
 
   /** What was typed while that version was being written is still unsaved. */
-  markSaved({ doc, content }: Version) {
-    this.saved = doc
+  markSaved({ text, content }: Version) {
+    this.saved = Text.of(text.split('\n'))
     if (content && !content.endsWith('\n')) this.form = { ...this.form, endsLastLine: false }
-    this.onDirty(!this.view.state.doc.eq(doc))
+    this.onDirty(!this.view.state.doc.eq(this.saved))
   }
 
   /** Gives the function that takes the editor out again, which must run while the parent is still in the document. */
