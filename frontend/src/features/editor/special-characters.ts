@@ -2,17 +2,17 @@ import { Decoration, MatchDecorator } from '@codemirror/view'
 
 import { decorating } from './decorating'
 
-/** Control characters, and others that don't show or turn the direction of the text. */
+/** Control characters but the tab, and others that don't show or turn the direction of the text. */
 const specials =
-  /[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028\u2029\u202a-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/gu
+  /(?!\t)[\p{Cc}\u00ad\u061c\u200b\u200e\u200f\u2028\u2029\u202a-\u202e\u2066-\u2069\ufeff\ufff9-\ufffc]/gu
 
 const special = Decoration.mark({ class: 'cm-specialChar' })
 const invisible = Decoration.mark({ class: 'cm-specialChar cm-invisible' })
 
 const matcher = new MatchDecorator({
   regexp: specials,
-  // The web view draws the first 32 itself.
-  decoration: ([character]) => (character === '\t' ? null : character < ' ' ? special : invisible),
+  // The web view draws the first 32 itself, except for the carriage return.
+  decoration: ([character]) => (character < ' ' && character !== '\r' ? special : invisible),
 })
 
 /**

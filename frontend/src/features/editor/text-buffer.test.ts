@@ -171,11 +171,10 @@ test('a letter under a pile of marks is drawn with few of them, and saved with a
 })
 
 test('characters that would not be seen are marked, and no element takes their place', () => {
-  const { contentDOM } = new TextBuffer('/log', '\u001b[32mINFO\t\u202eon\u200b', () => {}).view
-  expect([...contentDOM.querySelectorAll('.cm-specialChar')].map(({ textContent }) => textContent)).toEqual([
-    '\u001b',
-    '\u202e',
-    '\u200b',
-  ])
+  const { contentDOM } = new TextBuffer('/log', '\u001b[32mINFO\t\u202eon\u200b\r', () => {}).view
+  const textsOf = (selector: string) =>
+    [...contentDOM.querySelectorAll(selector)].map(({ textContent }) => textContent)
+  expect(textsOf('.cm-specialChar')).toEqual(['\u001b', '\u202e', '\u200b', '\r'])
+  expect(textsOf('.cm-invisible')).toEqual(['\u202e', '\u200b', '\r'])
   expect(contentDOM.querySelector('[contenteditable=false]')).toBeNull()
 })
