@@ -68,6 +68,20 @@ test('files open in one window for editors, which has no button for new tabs', a
   }
 })
 
+test('text that is selected in an editor takes the selection from no other window', async () => {
+  press('shift+End')
+  await editor.appears('.cm-selectionBackground')
+  await toMain()
+  await onRow(main, there, 'motd', 'F2')
+  await focusIsOn(main, 'New name')
+  await editor.vanishes('.cm-selectionBackground')
+  write('news')
+  await becomes(() => main.run(() => document.activeElement.value), 'news')
+  press('Escape')
+  await toEditor('hosts')
+  press('ctrl+Home')
+})
+
 test('a save shows in the file pane of the other window, and is made again whichever of the two reconnects', async () => {
   fill(there.folder, { later: '' })
   write('a')

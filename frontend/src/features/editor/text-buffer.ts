@@ -28,6 +28,7 @@ import {
 import { registerEditTarget } from '@/ui/edit-target'
 
 import { canHaveColours, loadGrammar } from './languages'
+import { desktopSelection } from './desktop-selection'
 import { editorTheme } from './editor-theme'
 import { Finder, finding } from './finding'
 import { withoutPiles } from './piles'
@@ -181,6 +182,7 @@ export class TextBuffer {
       showSpecialCharacters,
       withoutPiles,
       drawSelection(),
+      desktopSelection,
       bracketMatching(),
       history(),
       finding,
