@@ -5,6 +5,7 @@ import { execSync } from 'node:child_process'
 import { chownSync, existsSync, readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { copy } from './desktop.mjs'
 import { until } from './driver.mjs'
 import { becomes, fill, paneOf, startSides } from './file-sides.mjs'
 import { answer } from './lists.mjs'
@@ -13,6 +14,7 @@ import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { onRow, openFiles, panelShows, transfer } from './transfer-panel.mjs'
 import {
+  clickOn,
   closeAnyway,
   closeWindow,
   detachedPageOf,
@@ -78,7 +80,21 @@ test('text that is selected in an editor takes the selection from no other windo
   write('news')
   await becomes(() => main.run(() => document.activeElement.value), 'news')
   press('Escape')
-  await toEditor('hosts')
+})
+
+test('a middle click from another window inserts the text where it falls', async () => {
+  copy('selected', 'primary')
+  // The window gets the focus sometimes before and sometimes after CodeMirror hears of the click.
+  for (let i = 0; i < 4; ++i) {
+    await toEditor('hosts')
+    press('ctrl+Home')
+    await toMain()
+    // The main window lies over all but the right edge.
+    await clickOn(editor, '.cm-line:last-child', 2, [0.99, 0.5])
+    await hasText(editor, 'first\nselected')
+    press('ctrl+z')
+    await hasText(editor, 'first')
+  }
   press('ctrl+Home')
 })
 

@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { copy } from './desktop.mjs'
 import { run, windowIds, xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { becomes, fill, startSides } from './file-sides.mjs'
@@ -163,6 +164,26 @@ test('a file that was only touched on the server is saved without a question', a
   write('my ')
   press('ctrl+s')
   await becomes(() => onServer('touched'), 'my text')
+  await closeTab('lab', 'hosts*')
+})
+
+test('the middle button inserts what is selected, and only where it is pressed', async () => {
+  fill(there.folder, { list: 'text' })
+  press('alt+1')
+  await there.hasKeys()
+  press('F5')
+  await edit(there, 'list')
+  copy('copied')
+  copy(' selected', 'primary')
+  await pointer.moveTo(window, '.cm-line', [0.9, 0.5])
+  pointer.click(2)
+  await hasText('text selected')
+  await inEditor()
+  await pointer.moveTo(window, '[data-tab-strip]', [0.9, 0.5])
+  pointer.click(2)
+  write(' here')
+  press('ctrl+s')
+  await becomes(() => onServer('list'), 'text selected here')
   await closeTab('lab', 'hosts*')
 })
 
