@@ -4,6 +4,8 @@
 
 namespace velith::agents {
 
+using namespace std::chrono_literals;
+
 // Readers don't wait for the end of an escape sequence that is longer than this.
 static constexpr std::size_t longest_unfinished = 4096;
 
@@ -19,7 +21,11 @@ void Tap::State::drop_oldest() {
 
 void Tap::feed(ByteView output) {
     const auto state = state_.lock();
+    const bool was_full_screen = state->screen.is_alternate();
     state->screen.feed(output);
+    // What was typed into a full-screen program, as the "q" for "less", doesn't stand in the shell's line.
+    if (was_full_screen && !state->screen.is_alternate())
+        typing_until_ = 0s;
     state->unread += as_text(output);
     if (state->unread.size() > 2 * most_unread) // not at each feed, since erasing moves the rest
         state->drop_oldest();
@@ -38,6 +44,11 @@ void Tap::close() {
 
 bool Tap::is_closed() {
     return state_.lock()->is_closed;
+}
+
+void Tap::note_typing(std::string_view sent, std::chrono::milliseconds now) {
+    if (const auto is_unfinished = leaves_line_unfinished(sent))
+        typing_until_ = *is_unfinished ? now + 15s : 0s;
 }
 
 TerminalRead Tap::read(bool with_screen, std::chrono::milliseconds wait, const std::stop_token& stop) {

@@ -32,6 +32,13 @@ class Tap {
     void close();
     bool is_closed();
 
+    // Follows what the user's terminal sends. Times are by Clock::since_boot.
+    void note_typing(std::string_view sent, std::chrono::milliseconds now);
+
+    // Whether the user is in the middle of a line, which an agent's Enter would run. One that they haven't
+    // touched for 15 s holds no agent up.
+    bool is_user_typing(std::chrono::milliseconds now) const { return now < typing_until_.load(); }
+
     // Waits for output or the session's end, at most that long. An unfinished character or escape sequence
     // stays for the next read.
     TerminalRead read(bool with_screen, std::chrono::milliseconds wait, const std::stop_token& stop = {});
@@ -48,6 +55,7 @@ class Tap {
     };
 
     Watched<State> state_{Rank::terminal_tap};
+    std::atomic<std::chrono::milliseconds> typing_until_{};
 };
 
 // The taps by session id. Each piece of output of any terminal calls `tap_of`, so that costs only one atomic

@@ -55,6 +55,14 @@ const char* skip_sequence(const char* at, const char* end) {
     return skip_character(std::string_view("#%()*+-./").contains(*at) ? at + 1 : at, end);
 }
 
+// Whether a sequence is what a terminal reports, such as its colours or a click. The others are keys, such as
+// the arrows, and the marks around a paste.
+bool is_report(std::string_view sequence) {
+    constexpr std::string_view ends_of_keys = "ABCDFH~";
+    return sequence.starts_with("\x1B]") || sequence.starts_with("\x1BP") ||
+           (sequence.starts_with("\x1B[") && !ends_of_keys.contains(sequence.back()));
+}
+
 } // namespace
 
 std::string strip_terminal_codes(std::string_view output) {
@@ -87,6 +95,24 @@ std::size_t finished_length(std::string_view output) {
         if (is_cut_off(output.substr(at)))
             return at;
     return output.size();
+}
+
+std::optional<bool> leaves_line_unfinished(std::string_view sent) {
+    constexpr std::string_view line_ends = "\r\n\x03\x15"; // Enter, Ctrl-J, Ctrl-C and Ctrl-U
+    // Ctrl-D deletes a character, or ends the input if the line is empty. Ctrl-L clears the screen around it.
+    constexpr std::string_view keeps_line = "\x04\x0C";
+    std::optional<bool> is_unfinished;
+    while (!sent.empty()) {
+        const auto* end = sent.data() + 1;
+        if (sent[0] == escape)
+            end = skip_sequence(end, sent.data() + sent.size());
+        const auto key = sent.substr(0, end ? end - sent.data() : sent.size());
+        // The last key tells. After a paste that is its end mark: a shell takes the Enters in it for text.
+        if (!keeps_line.contains(key) && !is_report(key))
+            is_unfinished = !line_ends.contains(key);
+        sent.remove_prefix(key.size());
+    }
+    return is_unfinished;
 }
 
 } // namespace velith::agents

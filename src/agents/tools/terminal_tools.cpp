@@ -217,6 +217,9 @@ Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdent
         .typed_before = before.empty() ? std::nullopt : std::optional(before),
         .body = [terminal, count](const Mandate& mandate) -> Result<ActionReport, std::string> {
             TRY(require_agents_own(*terminal));
+            // Whoever is asked sees the line.
+            if (!mandate.asked.at_all && terminal->tap->is_user_typing(mandate.runtime.clock.since_boot()))
+                return Fail("The user is typing into this terminal. Read it, and try again later.");
             TRY(note_keys(*terminal, mandate, count));
             const auto sent = ssh::send_to_session(session_manager(mandate.runtime), terminal->session_id,
                                                    as_bytes(mandate.action.text));

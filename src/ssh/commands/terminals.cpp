@@ -29,6 +29,8 @@ Result<void, SshError> on_channel(const char* failure, const Result<void, std::s
 
 Result<void, SshError> ssh_send_data(SshSessionManager& sessions, const std::string& session_id,
                                      const Bytes& data) {
+    if (sessions.hooks.typed)
+        sessions.hooks.typed(session_id, data);
     return on_channel("Failed to send data: ", send_to_session(sessions, session_id, data));
 }
 

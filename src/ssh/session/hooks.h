@@ -15,6 +15,9 @@ struct SessionHooks {
     std::function<void(const std::string& session_id)> closed;
     std::function<void(const std::string& session_id, std::uint32_t columns, std::uint32_t rows)> resized;
 
+    // Called before a session gets what the user's terminal sends: keys, pastes and answers to programs.
+    std::function<void(const std::string& session_id, ByteView sent)> typed;
+
     // Whether the session belongs to an agent, and not to the user.
     std::function<bool(const std::string& session_id)> is_an_agents;
 

@@ -123,6 +123,49 @@ TEST_F(AgentTerminals, TakeNoKeysThatWereMeantForAProgramAfterTheAgentHasEndedIt
     EXPECT_EQ(typing.get(), "!Other keys were typed into this terminal while the user was asked. Try again.");
 }
 
+TEST_F(AgentTerminals, TakeNoKeysIntoALineThatTheUserIsTyping) {
+    const auto typing = "!The user is typing into this terminal. Read it, and try again later.";
+    const auto type = [this](std::string_view keys) {
+        json::Array bytes;
+        for (const auto byte : as_bytes(keys))
+            bytes.push_back(byte);
+        EXPECT_EQ(call("ssh_send_data", {{"sessionId", "s"}, {"data", bytes}}), "null");
+    };
+    id_ = open_terminal("s");
+    const std::pair<std::string_view, std::string> cases[] = {
+        {"\x1B[2;1R\x1B[?1;2c\x1B]11;rgb:00/00/00\x1B\\\x1B[I", sent}, // the terminal's own answers
+        {"touch ran", typing},
+        {"\x1B[I", typing},
+        {"\x04", typing}, // deletes a character
+        {"\x03", sent},
+        {"\x0C", sent},     // clears the screen
+        {"\x1B[A", typing}, // brings back an earlier line
+        {"\x15", sent},
+        {"\x1B[200~touch\rran\r\x1B[201~", typing}, // a paste, which waits for Enter
+        {"\r", sent},
+        {"true\rtouch ran", typing},
+    };
+    for (const auto& [keys, expected] : cases) {
+        type(keys);
+        EXPECT_EQ(send(" ").get(), expected) << keys;
+    }
+    clock_.sleep_for(15s);
+    EXPECT_EQ(send(" ").get(), sent);
+
+    // A program that fills the screen, as "less" does, and ends with a key.
+    type("\x15printf '\\033[?1049h=%s' $((6 * 7)); read -n1; printf '\\033[?1049l=%s' $((6 * 8))\r");
+    read_until("=42");
+    type("q");
+    read_until("=48");
+    EXPECT_EQ(send(" ").get(), sent);
+
+    share("web", "ask");
+    type("x");
+    auto asked = send(" ");
+    answer(question(), "once");
+    EXPECT_EQ(asked.get(), sent);
+}
+
 TEST_F(AgentTerminals, EndWithTheirSession) {
     id_ = open_terminal("s");
     send("exit\n").get();
