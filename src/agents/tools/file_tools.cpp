@@ -68,6 +68,19 @@ bool reads_as_text(std::string_view content) {
     return text::is_utf8(content) && static_cast<std::size_t>(controls) <= content.size() / 8;
 }
 
+// What a write was to replace when the user was asked about it. Unknown without such a question, or where the
+// agents' account can't look.
+struct AskedAbout {
+    std::optional<sftp::Stamp> file = {};
+    bool is_new = false; // there was none
+
+    static AskedAbout from(const sftp::Answer<sftp::Attributes>& found) {
+        if (found)
+            return {.file = sftp::status_from(*found).stamp()};
+        return {.is_new = found.error().is(sftp::StatusCode::no_such_file)};
+    }
+};
+
 // Works on the file or folder that an action names. Each function gives the text for the agent.
 class Operation {
   public:
@@ -108,7 +121,7 @@ class Operation {
                                              offset, bytes.size(), size, filled > cap});
     }
 
-    Text write(ByteView bytes, bool appends) {
+    Text write(ByteView bytes, bool appends, const AskedAbout& asked_about) {
         if (as_root_)
             TRY(refuse_links_as_root(*target_.connection, target_.sftp, path_, stop_));
         else if (was_asked_)
@@ -118,7 +131,7 @@ class Operation {
             TRY(require_regular(found));
         // A new file can't take the name of a link that leads to no file yet. Appending makes the file there.
         const bool is_link = !found && target_.sftp->lstat(path_, stop_);
-        TRY(appends || is_link ? append(bytes, found) : replace(bytes, found));
+        TRY(appends || is_link ? append(bytes, found) : replace(bytes, found, asked_about));
         return fmt::format("{} {} bytes to {}{}.", appends ? "Appended" : "Wrote", bytes.size(), path_,
                            as_root_ ? " as root" : "");
     }
@@ -133,14 +146,26 @@ class Operation {
     }
 
     // The file itself is written, so that its hard links, its access list and what is mounted there stay.
-    Result<void, std::string> replace(ByteView bytes, const sftp::Answer<sftp::Attributes>& found) {
-        sftp::Target::Wish wish{
-            .path = path_, .size = bytes.size(), .text = bytes, .is_for_old_itself = true, .stop = stop_};
+    Result<void, std::string> replace(ByteView bytes, const sftp::Answer<sftp::Attributes>& found,
+                                      const AskedAbout& asked_about) {
+        const auto changed = fmt::format(
+            "Nothing was written: {} was changed while the user was asked. Read it again.", path_);
+        if (found && asked_about.is_new)
+            return Fail(changed);
+        sftp::Target::Wish wish{.path = path_,
+                                .size = bytes.size(),
+                                .digest = *sftp::Stamp::of(bytes).digest,
+                                .text = bytes,
+                                .is_for_old_itself = true,
+                                .expected = asked_about.file,
+                                .stop = stop_};
         if (found) {
             wish.path = TRY(step("open", target_.sftp->real_path(path_, stop_)));
             wish.old = sftp::status_from(*found);
         }
         auto opened = sftp::Target::open(*target_.sftp, wish);
+        if (!opened && opened.error().kind == sftp::SftpError::Kind::outdated)
+            return Fail(changed);
         const bool lacks_room = !opened && opened.error().is(sftp::StatusCode::failure);
         auto target = TRY(step(lacks_room ? "write" : "open", std::move(opened)));
         auto written = target.write(bytes);
@@ -210,14 +235,17 @@ Result<std::string, std::string> content_of(WriteFileArgs& args) {
     return std::string(as_text(*bytes));
 }
 
-Result<void, std::string> look_for_links(const Mandate& mandate) {
+Result<void, std::string> look_before_question(const Mandate& mandate, AskedAbout& asked_about) {
     const auto& path = mandate.action.text;
     if (mandate.action.as_root && !path.starts_with('/'))
         return {}; // root's home is another one
     const auto connection = TRY(mandate.connection());
     const auto permit = TRY(mandate.begin_on(*connection));
     const auto sftp = connection->sftp(mandate.stop);
-    return sftp ? refuse_visible_links(*sftp, path, mandate.stop) : Result<void, std::string>();
+    if (!sftp)
+        return {};
+    asked_about = AskedAbout::from((*sftp)->lstat(path, mandate.stop));
+    return refuse_visible_links(*sftp, path, mandate.stop);
 }
 
 } // namespace
@@ -242,13 +270,16 @@ Result<Call, std::string> write_file(AgentsRuntime& runtime, const AgentIdentity
         return Fail(fmt::format("A write takes at most {} bytes.", most_bytes));
     if (text::trim(args.path).empty())
         return Fail("The path is empty.");
+    const auto asked_about = std::make_shared<AskedAbout>();
     auto call = TRY(file_call(runtime, agent, args.server, ActivityKind::write_file, args.path, args.as_root,
-                              [content, appends = args.append](Operation& file) {
-                                  return file.write(as_bytes(content), appends);
+                              [content, appends = args.append, asked_about](Operation& file) {
+                                  return file.write(as_bytes(content), appends, *asked_about);
                               }));
     call.size = content.size();
     call.appends = args.append;
-    call.check = look_for_links;
+    call.check = [asked_about](const Mandate& mandate) {
+        return look_before_question(mandate, *asked_about);
+    };
     if (text::is_utf8(content))
         call.preview = visible_text(cut(content, longest_preview));
     return call;

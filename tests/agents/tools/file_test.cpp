@@ -287,6 +287,35 @@ TEST_F(Files, AreWrittenOnlyWhereTheQuestionSaid) {
     EXPECT_EQ(at_home("cat real/secret; readlink notes"), "newreal/secret\n");
 }
 
+TEST_F(Files, KeepWhatSomebodySavesWhileTheUserIsAsked) {
+    server_.allow_sudo("NOPASSWD: ALL");
+    at_home("chmod 755 /root");
+    share("web", "ask", "readWrite", {{"filesAsRoot", true}});
+    get("list_directory", "."); // with a connection, the file is looked at before anybody is asked
+    const std::tuple<std::string, std::string, bool, std::string> cases[] = {
+        {"echo old >x", "echo theirs >x", false, "theirs\n"},
+        {"rm x", "echo theirs >x", false, "theirs\n"},
+        {"true", "rm x", false, ""},
+        {"echo old >x", "printf new >x", false, "new"}, // it has the agent's text already
+        {"echo old >x", "echo theirs >x", true, "theirs\nnew"},
+    };
+    for (const std::string folder : {"/home/anna", "/root"})
+        for (const auto& [before, meanwhile, appends, after] : cases) {
+            const auto there = "umask 0; cd " + folder + "; ";
+            at_home(there + before);
+            auto writing =
+                start_on("write_file", folder + "/x",
+                         {{"content", "new"}, {"append", appends}, {"as_root", folder == "/root"}});
+            const auto asked = question();
+            at_home(there + meanwhile);
+            answer(asked, "once");
+            const auto refusal = fmt::format(
+                "!Nothing was written: {}/x was changed while the user was asked. Read it again.", folder);
+            EXPECT_EQ(writing.get() == refusal, !after.contains("new")) << folder << ": " << meanwhile;
+            EXPECT_EQ(at_home(there + "[ ! -e x ] || cat x"), after);
+        }
+}
+
 TEST_F(Files, AsRootAreReadThroughNoLinkOfAnAccount) {
     server_.allow_sudo("NOPASSWD: ALL");
     at_home("chown -R anna .; ln -s /etc/shadow notes; ln -s /etc folder; chown -h anna notes folder; echo x "
