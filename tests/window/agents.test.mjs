@@ -219,6 +219,11 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
   await answer('hello world', 'Allow once')
   assert.equal(await result, 'Wrote 12 bytes to x.')
 
+  result = agent.use('write_file', { server: 'web', path: 'x', content: 'hello\n'.repeat(400) })
+  await questionShows('Scroll for more')
+  await answer('You see only the start.', 'Allow once')
+  assert.equal(await result, 'Wrote 2400 bytes to x.')
+
   result = agent.use('read_file', { server: 'web', path: '/etc/sudoers', as_root: true })
   await questionShows('Enter it only for an agent that you trust with root.') // some rules allow more than to look
   for (const [text, password] of [
@@ -235,7 +240,7 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
   await openSection()
   await window.sees('Denied')
   await tabTo('/etc/sudoers')
-  press('Down', 'Down', 'Return')
+  press('Down', 'Down', 'Down', 'Return')
   await window.sees('Shop agent on web')
   assert.match(await focusOf(window), /touch a⟨U\+200B⟩bDenied$/)
   await closeSection()

@@ -90,6 +90,7 @@ await inWindow(async window => {
     ['reads-files', both, 'run_command', { command: 'cat /etc/hosts' }],
     ['keys', both, 'terminal_send', { terminal_id, text: 'cd /va\t\n', key: 'ctrl_c' }],
     ['write', both, 'write_file', { path: '/etc/nginx/shop.conf', content, as_root: true }],
+    ['write-start', both, 'write_file', { path: 'shop.conf', content: content.repeat(50) }],
     ['write-bytes', both, 'write_file', { path: 'logo.png', content_base64: 'iVBORw0KGgo=', append: true }],
     ['sudo', both, 'read_file', { path: '/etc/shadow', as_root: true }],
   ]) {

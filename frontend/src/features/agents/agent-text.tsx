@@ -36,6 +36,7 @@ export function AgentText({
   textBelow,
   isKeys = false,
   isSmall = false,
+  isStart = false,
   className,
 }: {
   label: string
@@ -44,6 +45,8 @@ export function AgentText({
   textBelow?: string
   isKeys?: boolean
   isSmall?: boolean
+  /** The agent has written more than `text`. */
+  isStart?: boolean
   className?: string
 }) {
   const box = useRef<HTMLPreElement>(null)
@@ -75,7 +78,9 @@ export function AgentText({
         <span className="text-muted-foreground">{label}</span>
         {overflows && (
           <span className={isLive ? 'text-muted-foreground' : 'font-medium'}>
-            {isLive ? 'Scroll for more' : `${lines > 1 ? `${lines} lines. ` : ''}Scroll to read all of it.`}
+            {isLive || isStart
+              ? 'Scroll for more'
+              : `${lines > 1 ? `${lines} lines. ` : ''}Scroll to read all of it.`}
           </span>
         )}
       </div>

@@ -228,8 +228,12 @@ const hasLongCharacters = (keys: string) => /[^ -~]/.test(keys.replace(/[⏎⇥�
 function Content({ request: { preview, size, append } }: { request: ApprovalRequest }) {
   const what = `${append ? 'Added to the end of the file' : 'Replaces what the file holds'}: ${counted(size ?? 0, 'byte')}`
   if (preview === undefined) return <Warning>{what}. It isn't text, and can't be shown.</Warning>
+  const isStart = preview.endsWith('…')
   return (
-    <AgentText label={preview.endsWith('…') ? `${what}, of which this is the start` : what} text={preview} />
+    <>
+      <AgentText label={what} text={preview} isStart={isStart} />
+      {isStart && <Warning>You see only the start. What follows isn't shown, and is written too.</Warning>}
+    </>
   )
 }
 
