@@ -158,6 +158,24 @@ test('when a server is restored from a backup, whoever was out by then gets noth
   assert.deepEqual([await wrapOn(a), await wrapOn(other), await passwordOn(other)], [renewed, renewed, 'new'])
 })
 
+test('after a restored server a share goes on, though an earlier one of its entry had ended', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const entry = { entryId: await addHost(a, 'web'), entityType: 'host' }
+  const toB = await share(a, entry, b)
+  await share(a, entry, c)
+  await sharesOn(a).stopSharing(entry, toB)
+  await refresh(a, c)
+  await standIn.test('backup', {})
+  await sharesOn(a).share(entry, b.email)
+  await standIn.test('restore', {})
+  await refresh(a)
+  assert.match(stateOn(a).failures.get(entry.entryId), /^An older share list than this account saw/)
+  await a.hosts.updateHost(entry.entryId, { name: 'www' })
+  await syncInTurn(a)
+  await refresh(c)
+  assert.deepEqual(namesOn(c), ['www'])
+})
+
 test('an entry that was shared, deleted and brought back from a backup can be shared again', async t => {
   const [a, b] = await newPeople(t, 2)
   const entry = { entryId: await addHost(a, 'gate'), entityType: 'host' }

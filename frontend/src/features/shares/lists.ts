@@ -2,6 +2,7 @@
 import { callCommand, sha256 } from '@/bridge'
 import type { SignedList } from '@/bridge/commands.gen'
 
+import { readMetadata, writeMetadata } from '../account/metadata'
 import type { Sealed } from '../records/records'
 import type { SyncRun } from '../sync/run'
 import type { Sent, Sharing } from './store'
@@ -54,6 +55,20 @@ export function nextList(
   return sign(run, { ...list, seq: list.seq + 1, recipients: change(live) }, shareList)
 }
 
+/** A list numbers the entry's key, and each new key has a higher number. This device notes the highest it has seen. */
+const newestKey = ({ userId }: SyncRun, entryId: string) => `newest_share_key:${userId}:${entryId}`
+
+/** Compares the number of the list's key with the highest that was seen: less than 0 for a key that has been replaced. */
+async function compareKey(run: SyncRun, { list }: SignedList): Promise<number> {
+  const { entryId, generation } = JSON.parse(list)
+  return generation - Number((await readMetadata(newestKey(run, entryId))) ?? 0)
+}
+
+export const namesOldKey = async (run: SyncRun, list: SignedList) => (await compareKey(run, list)) < 0
+
 /** From now on this device takes no older list of the entry. */
-export const noteList = ({ userId }: SyncRun, list: SignedList) =>
-  callCommand('share_note_list', { input: { expectedUserId: userId, list } })
+export async function noteList(run: SyncRun, list: SignedList) {
+  await callCommand('share_note_list', { input: { expectedUserId: run.userId, list } })
+  const { entryId, generation } = JSON.parse(list.list)
+  if ((await compareKey(run, list)) > 0) await writeMetadata(newestKey(run, entryId), String(generation))
+}

@@ -3,14 +3,14 @@ import { callCommand, errorText } from '@/bridge'
 import { meansOlderShareList } from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 
-import { deleteMetadata, listMetadata, readMetadata, writeMetadata } from '../account/metadata'
+import { deleteMetadata, readMetadata, writeMetadata } from '../account/metadata'
 import { find, query } from '../records/records'
 import { ServerError } from '../server/request'
 import { syncNow } from '../sync/engine'
 import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { nameOf, renewKey, sharedTables } from './entries'
-import { addressHash, firstList, namesKeyOf, nextList, noteList, recipientsIn } from './lists'
+import { addressHash, firstList, namesKeyOf, namesOldKey, nextList, noteList, recipientsIn } from './lists'
 import type { Sent, Sharing } from './store'
 
 export const sharePath = (id: string, step: string) => `/api/shares/${encodeURIComponent(id)}/${step}`
@@ -61,13 +61,6 @@ export async function endShare(run: SyncRun, sent: Sent, shareId: string) {
   await noteList(run, shareList)
 }
 
-/** Whether the entry has had a newer key than the one that this list names, as far as this device knows. */
-async function hasLeftKey(run: SyncRun, { entryId, shareList }: Sent): Promise<boolean> {
-  const { ownerWrapHash } = JSON.parse(shareList.list)
-  const listed = await listMetadata(`share_wrap_listed:${run.userId}:${entryId}:`) // written by the back end
-  return listed.some(({ key }) => !key.endsWith(ownerWrapHash)) || hasRekeyNote(run, entryId)
-}
-
 /**
  * Notes the server's list, and fails if this device has seen a newer one, as after a server was restored from a backup.
  * If the entry had a new key since then, somebody's share had ended. They may know the key that is back now, so the entry
@@ -77,7 +70,8 @@ export async function takeList(run: SyncRun, sent: Sent) {
   const { entityType, entryId, shareList } = sent
   await noteList(run, shareList)
   await nextList(run, sent, recipients => recipients).catch(async failure => {
-    if (meansOlderShareList(errorText(failure)) && (await hasLeftKey(run, sent))) {
+    const hasLeftKey = async () => (await namesOldKey(run, shareList)) || hasRekeyNote(run, entryId)
+    if (meansOlderShareList(errorText(failure)) && (await hasLeftKey())) {
       await syncNow() // the old key comes with the server's older version of the entry
       const row = await find(sharedTables[entityType], entryId)
       if (await namesKeyOf(shareList, row)) await renewKey(entityType, entryId)
