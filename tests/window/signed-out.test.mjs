@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 import { openWindow, until } from './driver.mjs'
 import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { dialogIsGone } from './lists.mjs'
-import { focusIsOn, hasPrompt, pick, press, stripIs, write } from './person.mjs'
+import { focusIsOn, hasPrompt, pick, press, stripIs, tabCalled, write } from './person.mjs'
 import { chooseServer, isAt, isOpen, pathOf, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startStandIn } from './stand-in.mjs'
@@ -81,6 +81,10 @@ test('the vault waits for that text, and closes as soon as its window does', asy
   press('ctrl+shift+n') // one window more, which doesn't stand for the editor's
   await modelHasWindows(window, 3)
   await until(() => window.run(() => !document.hasFocus())) // else it could take that from the editor's question
+  await window.ask('POST', '/refresh', {}) // the new page finds out anew that the session was revoked
+  await isAskedForText()
+  press('Return')
+  await dialogIsGone(editor)
   await closeWindow(editor)
   await isAskedForText()
   press('Tab', 'Return')
@@ -105,6 +109,23 @@ test('it also waits for the text of a local file in the main window, which can s
   press('ctrl+s')
   await isAt(window, '/auth/sign-in')
   await becomes(() => readFileSync(`${here.folder}/notes`, 'utf8'), 'xfirst')
+  assert.equal(await window.call('km_is_logged_in'), false)
+})
+
+test('where the server has merely lost the session, a terminal goes on until it is closed', async () => {
+  await signIn(window, anna)
+  await pick(window, 'web')
+  await hasPrompt(window, 'web')
+  await standIn.test('account', { email: anna.email, action: 'lose-sessions' })
+  await window.run(() => void dispatchEvent(new Event('online')))
+  const waits = 'The vault closes as soon as you have closed your terminals, files and port forwards.'
+  await window.sees(waits)
+  await window.reload()
+  await window.sees(waits)
+  await hasPrompt(window, 'web')
+  const { sshSessionId: sessionId } = await tabCalled(window, 'web') // right after a reload keys are dropped
+  await window.call('ssh_send_data', { sessionId, data: [...Buffer.from('exit\n')] })
+  await isAt(window, '/auth/sign-in')
   assert.equal(await window.call('km_is_logged_in'), false)
 })
 

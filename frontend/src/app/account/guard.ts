@@ -213,7 +213,7 @@ export async function lock(account: Account, tabs: KeptTab[]) {
  * isn't saved yet delays this: a window that somebody keeps for its text, and what `unsavedHere` names.
  *
  * A session is revoked when a computer was lost, so from then on this one no longer opens the vault without the server.
- * Where the server has merely lost its sessions, it still does.
+ * Where the server has merely lost its sessions, it still does, and an open vault doesn't close while it is in use.
  */
 export async function dropEndedSession(userId: string, end: SessionEnd, next?: Stage): Promise<void> {
   const check = watchAccount('closing the account')
@@ -222,26 +222,47 @@ export async function dropEndedSession(userId: string, end: SessionEnd, next?: S
       description: `The vault closes as soon as ${what}.`,
       duration: Infinity,
     })
-    await isOver
-    toast.dismiss(notice)
+    await isOver.finally(() => toast.dismiss(notice))
     check()
   }
+  // A session that was merely lost can be revoked while this waits. At the start no vault is open, and nothing waits.
+  const isRevoked = () => end === 'revoked' || useServerStore.getState().sessionEnd === 'revoked'
+  const nothingIsInUse = async () => {
+    do {
+      await new Promise(resolve => setTimeout(resolve, betweenLooks))
+      check()
+    } while (!isRevoked() && (await isInUse()))
+  }
+  if (!isRevoked() && useAccount.getState().account && (await isInUse()))
+    await waitFor('you have closed your terminals, files and port forwards', nothingIsInUse())
   // A keyring that refuses must not leave the vault open. The next start finds out anew that the session has ended.
   const goOn = (failure: unknown) => console.error('[Guard] Could not forget the session:', failure)
-  if (end === 'revoked') {
+  if (isRevoked()) {
     const { forgetOfflineCopy } = await import('@/features/account/offline-copy')
     await forgetOfflineCopy(userId).catch(goOn)
   }
-  await callCommand('keychain_delete_token', { userId }).catch(goOn)
-  await callCommand('cache_clear_active_user').catch(goOn)
   await useSessionStore.getState().initialize()
   for (;;) {
     const keptWindow = await closeOtherWindows()
     if (keptWindow) await waitFor('you close the window with unsaved changes', windowCloses(keptWindow))
     else if (unsavedHere().length > 0)
       await waitFor(`your changes in ${listed(unsavedHere())} are saved or dropped`, nothingIsUnsavedHere())
-    else return closeVault(next)
+    else break
   }
+  // Only now: without its token the device no longer hears that the session was revoked, also when its page loads anew.
+  await callCommand('keychain_delete_token', { userId }).catch(goOn)
+  await callCommand('cache_clear_active_user').catch(goOn)
+  return closeVault(next)
+}
+
+const betweenLooks = 2000
+
+/** Whether closing the vault would cut something off, in whichever window. The same things hold up an update. */
+async function isInUse(): Promise<boolean> {
+  const { findObstacle } = await import('../safe-point')
+  if (await findObstacle(false)) return true
+  const { getTabs } = useSessionStore.getState()
+  return getTabs().some(({ type }) => type === 'sftp') // an update closes those
 }
 
 async function nothingIsUnsavedHere() {

@@ -23,17 +23,18 @@ export function ServerGates({ children }: { children: ReactNode }) {
   const { pathname, key } = useLocation()
   const isLocal = useServerStore(isLocalLoaded)
   const termsRequired = useServerStore(({ termsRequired }) => termsRequired)
-  const sessionEnd = useServerStore(({ sessionEnd }) => sessionEnd)
+  const hasEnded = useServerStore(({ sessionEnd }) => sessionEnd !== undefined)
   const isIncompatible = useServerCompatibilityStore(({ status }) => status === 'incompatible')
   useCompatibilityChecks(isLocal)
   useSignInLinks()
   useEffect(() => {
-    if (!sessionEnd) return
-    dropEndedSession(useServerStore.getState().userId!, sessionEnd).then(
+    if (!hasEnded) return
+    const { userId, sessionEnd } = useServerStore.getState()
+    dropEndedSession(userId!, sessionEnd!).then(
       () => location.replace(signInPath),
       reportFailure('Could not close the account'),
     )
-  }, [sessionEnd])
+  }, [hasEnded])
 
   if (isLocal || needsNoServer.test(pathname)) return children
   // A wrong address must not shut the only page on which it can be changed.

@@ -64,6 +64,8 @@ export async function guardServerAccount(
       return undefined
     })
   if (!isCurrent()) return
+  // What is open waits for a good moment to close (`dropEndedSession`).
+  if (session === 'lost' && isUnlocked) return { name: 'unlocked', isReachable: false }
   if (typeof session === 'string') return { name: 'session ended', end: session }
   useSigningIn.setState({ user: session?.user ?? userOf(account) })
   if (!session && !isUnlocked && !(await restoreOfflineSession(userId, failure instanceof ServerError)))

@@ -9,8 +9,9 @@ const pause = 30_000
 async function look() {
   const { account } = useAccount.getState()
   if (!account?.server || (await isWindowOpen(mainWindow))) return
-  // The page of the main window finds that out as well, and closes the vault.
-  if (typeof (await getSession(account.userId)) === 'string') await reopenMainWindow()
+  // The page of the main window finds that out as well, and closes the vault. Where the server has merely lost the
+  // session, the vault stays open while it is in use, so nothing is to be done.
+  if ((await getSession(account.userId)) === 'revoked') await reopenMainWindow()
 }
 
 /** Gives the function that ends it. */

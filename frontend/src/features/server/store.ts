@@ -45,7 +45,8 @@ export function watchAccount(operation: string): () => void {
 
 /**
  * To be called when `getSession` says that the session has ended. The window then closes the account and shows the
- * sign-in page. The first answer counts: once the device has deleted its token, the server knows of no session.
+ * sign-in page. Once the session is revoked, it stays so: when the device has deleted its token, the server knows of no
+ * session.
  */
 export const reportSessionEnded = (end: SessionEnd) =>
-  useServerStore.setState(({ sessionEnd }) => ({ sessionEnd: sessionEnd ?? end }))
+  useServerStore.setState(({ sessionEnd }) => ({ sessionEnd: sessionEnd === 'revoked' ? sessionEnd : end }))
