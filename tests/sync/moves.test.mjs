@@ -417,7 +417,7 @@ test("an edit of what another device has moved meanwhile is restored where the e
     await decide(other, 'restoreCopy', copy)
     await syncInTurn(other, a)
     await catchUp(b)
-    assert.deepEqual(await copiesOn(other), [])
+    assert.equal((await other.sync()).kept, 0)
     return newReaders
   }
   cutOff(other)

@@ -80,7 +80,7 @@ test('the second edit of an entry is kept aside and can be restored, and a delet
   const [copy] = await copiesOn(a)
   const told = await a.keptCopies.effectOf(copy)
   assert.equal(told.replaced.updatedAt, (await a.records.find('cache_encrypted_host', web)).updatedAt)
-  await b.hosts.updateHost(web, { password: 'newer' })
+  await b.hosts.updateHost(web, { authType: 'password', password: 'newer' })
   await syncInTurn(b, a)
   await assert.rejects(
     a.keptCopies.restoreCopy(a.engine.currentRun(), copy, told),
@@ -88,9 +88,15 @@ test('the second edit of an entry is kept aside and can be restored, and a delet
   )
   await decide(a, 'restoreCopy', copy)
   await syncInTurn(a, b)
-  assert.deepEqual([namesOn(b), await copiesOn(a)], [['web of a'], []])
+  assert.deepEqual([namesOn(b), await keptNamesOn(a), (await a.sync()).kept], [['web of a'], ['web of b'], 0])
   const { encryptedCek } = await a.records.find('cache_encrypted_host', web)
   assert.notEqual(encryptedCek, JSON.parse(copy.payload).encryptedCek)
+
+  // What a restored copy has replaced can be restored in its turn, with its password.
+  await decide(a, 'restoreCopy', (await copiesOn(a))[0])
+  await syncInTurn(a, b)
+  const { password } = await b.call('host_get_data', { hostId: web, includePassword: true })
+  assert.deepEqual([password, await keptNamesOn(a)], ['newer', ['web of a']])
 })
 
 test('an edit that begins while a snapshot is applied is made on that snapshot', async t => {

@@ -238,7 +238,7 @@ test('what somebody has changed offline while they were removed and invited agai
     await catchUp(b)
     for (const copy of await copiesOn(b)) await decide(b, 'restoreCopy', copy)
     await catchUp(b, a)
-    assert.deepEqual([namesOn(a), namesOn(b), await copiesOn(b)], [['www'], ['www'], []], hearsFirst)
+    assert.deepEqual([namesOn(a), namesOn(b), (await b.sync()).kept], [['www'], ['www'], 0], hearsFirst)
   }
 })
 

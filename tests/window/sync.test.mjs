@@ -112,7 +112,7 @@ test('of two renames the first wins, and the other can be restored', async () =>
   await a.click('button', 'Sync needs attention')
   await a.sees('Changed on another device first')
   await a.click('button', 'Restore')
-  await a.sees('which is then gone on all devices.')
+  await a.sees('which becomes a kept copy here.')
   const id = output('xdotool', 'getactivewindow')
   await rename(b, 'zebu of B', 'zebu again')
   await until(
@@ -124,7 +124,8 @@ test('of two renames the first wins, and the other can be restored', async () =>
   await a.sees('This entry was changed or moved meanwhile. Try again.')
   press('Return')
   await shows(b, 'okapi', 'zebu of A')
-  await a.sees('A change that the server does not take is kept here.')
+  await a.sees('Replaced by a copy that was restored')
+  await a.find('button', 'Discard')
   press('Escape')
   await dialogIsGone(a)
 })

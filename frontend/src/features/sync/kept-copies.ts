@@ -1,4 +1,5 @@
-// Changes that the server did not take, and versions of records that it no longer has. Only a person throws one away.
+// Changes that the server did not take, and versions of records that it no longer has or that a restored copy has
+// replaced. Only a person throws one away.
 import { callCommand, type Commands } from '@/bridge'
 import { toast } from '@/ui/notices'
 import { byName } from '@/ui/words'
@@ -20,6 +21,7 @@ import {
   type SealedRow,
 } from '../records/records'
 import { forgettingLeftTeams } from './left-teams'
+import { parking } from './pull'
 import { restoringElsewhere } from './restoring'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
@@ -33,7 +35,8 @@ export interface KeptCopy {
   entityType: EntityType
   entityId: string
   payload: string
-  reason: 'conflict' | 'server_behind' | 'refused'
+  /** "replaced" for the version whose place another kept copy has taken. */
+  reason: 'conflict' | 'server_behind' | 'refused' | 'replaced'
   /** The server's words, for one that it refused. */
   lastError: string | null
   keptAt: number
@@ -71,18 +74,9 @@ export const namesOf = async (copies: readonly Parameters<typeof inspect>[0][]):
 
 const deleting = ({ table, id }: KeptCopy) => statement(`DELETE FROM ${table} WHERE "id" = ?1`, id)
 
-const settling = (copy: KeptCopy) =>
-  copy.table === 'dead_letter_queue'
-    ? deleting(copy)
-    : statement(
-        `UPDATE sync_quarantine SET "status" = 'restored', "updatedAt" = ?2 WHERE "id" = ?1`,
-        copy.id,
-        Date.now(),
-      )
-
 /**
- * Writes the copy as a new change, over the present row or as a new one. `agreed` is the effect that the person was told
- * of. By now the entry may have been moved on to other people, or hold another password that would be lost.
+ * Writes the copy as a new change, over the present row or as a new one. What it replaces is kept aside in its turn.
+ * `agreed` is the effect that the person was told of. By now the entry may have been changed or moved on to other people.
  */
 export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect): Promise<void> {
   // Fails for a copy that doesn't open: it must not replace a row that does.
@@ -95,7 +89,7 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
     requireRight(record.teamId)
     const { id: _id, ...key } = inspected.data.metadata
     await upsertFingerprint({ userId: run.userId, ...key })
-    return run.write([settling(copy)])
+    return run.write([deleting(copy)])
   }
   const table = tableOf(copy.entityType)
   const content = Object.fromEntries(
@@ -109,7 +103,8 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
   await changeRows(run, async () => {
     const present = await findPresent(copy)
     requireRight((present ?? record).teamId)
-    if (agreed && JSON.stringify(agreed) !== JSON.stringify(effectOn(present, copy)))
+    const effect = effectOn(present, copy)
+    if (agreed && JSON.stringify(agreed) !== JSON.stringify(effect))
       throw new Error('This entry was changed or moved meanwhile. Try again.')
     const { teamId = null } = record
     const restoring = async () => {
@@ -125,7 +120,10 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
       if (!present) return [inserting(table, id, sealed, { ...content, cekVersion })]
       return [updating(table, id, { ...content, ...pickSealed(sealed), cekVersion, updatedAt: Date.now() })]
     }
-    await run.write([...(await restoring()), settling(copy)])
+    const keeping = effect.replaced
+      ? [statement(parking(table, 'replaced', `"id" = ?2`), run.userId, copy.entityId)]
+      : []
+    await run.write([...keeping, ...(await restoring()), deleting(copy)])
   })
 }
 
@@ -133,7 +131,7 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: Effect)
 export interface Effect {
   /** The id of the team whose members will see the copy, when that is another vault than it was made in. */
   newReaders?: string
-  /** The version whose place the copy takes. It is lost then. */
+  /** The version whose place the copy takes, unless the copy was made from it. */
   replaced?: Pick<SealedRow, 'encryptedPayload' | 'updatedAt'>
 }
 

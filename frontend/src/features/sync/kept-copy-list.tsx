@@ -37,35 +37,36 @@ const nouns = {
 const reasons = {
   conflict: 'Changed on another device first',
   server_behind: 'The server no longer has this version',
+  replaced: 'Replaced by a copy that was restored',
 }
 
 export function KeptCopyList() {
-  const kept = useSyncStatus(status => status.kept)
+  const count = useSyncStatus(({ kept, replaced }) => kept + replaced)
   const [copies, setCopies] = useState<KeptCopy[]>([])
   const [readings, readAnew] = useReducer((count: number) => count + 1, 0)
   // When a team gets a new key, its copies are wrapped under that, and some open that didn't before.
   useSubscription(() => listenEvent('teams-changed', readAnew), [])
   useEffect(() => {
     let isLatest = true
-    if (kept === 0) return setCopies([])
+    if (count === 0) return setCopies([])
     listKeptCopies(currentRun()).then(
       found => isLatest && setCopies(found),
       reportFailure('Could not read the kept copies'),
     )
     return () => void (isLatest = false)
-  }, [kept, readings])
-  if (kept === 0)
+  }, [count, readings])
+  if (count === 0)
     return <p className="text-muted-foreground">None. A change that the server does not take is kept here.</p>
   return (
     <ul className="divide-y divide-border rounded-md border border-border">
       {copies.map(copy => (
-        <Copy key={`${copy.table} ${copy.id}`} copy={copy} />
+        <Copy key={`${copy.table} ${copy.id}`} copy={copy} onDecided={readAnew} />
       ))}
     </ul>
   )
 }
 
-function Copy({ copy }: { copy: KeptCopy }) {
+function Copy({ copy, onDecided }: { copy: KeptCopy; onDecided: () => void }) {
   const [inspected, setInspected] = useState<Inspected>()
   const fault = (reason: string) => ({ reason, lacksKey: mayLackKey(JSON.parse(copy.payload).teamId) })
   const [unreadable, setUnreadable] = useState<ReturnType<typeof fault> | undefined>(() => fault(''))
@@ -91,6 +92,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
     const run = currentRun()
     await how(run, copy)
     await recount(run)
+    onDecided()
     void syncNow()
   }
   const restoreWith = (effect: Effect) => decide((run, copy) => restoreCopy(run, copy, effect))
@@ -182,7 +184,7 @@ function describe({ newReaders, replaced }: Effect, { entityType }: KeptCopy): s
       : 'It has moved there, so everybody in that team can use this version.'
   const loss =
     replaced &&
-    `It takes the place of the version of ${dayAndTime(replaced.updatedAt)}, which is then gone on all devices.`
+    `On all devices it takes the place of the version of ${dayAndTime(replaced.updatedAt)}, which becomes a kept copy here.`
   return [newReaders && readers, loss].filter(Boolean).join(' ')
 }
 

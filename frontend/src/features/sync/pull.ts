@@ -66,7 +66,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot): Promise<void> {
  */
 export const parking = (
   table: RecordTable,
-  reason: 'conflict' | 'server_behind',
+  reason: 'conflict' | 'server_behind' | 'replaced',
   condition: string,
   now = Date.now(),
 ) =>

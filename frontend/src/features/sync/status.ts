@@ -14,6 +14,8 @@ export interface SyncStatus {
   /** How many changes wait, how many copies were kept aside, and how many entries no server is to get. */
   pending: number
   kept: number
+  /** How many versions a restored copy has replaced. They are kept in case somebody wants them back. */
+  replaced: number
   deviceOnly: number
   /** How many entries of the last snapshot can't be read. */
   unreadable: number
@@ -26,6 +28,7 @@ export const unknownStatus: SyncStatus = {
   mode: 'synced',
   pending: 0,
   kept: 0,
+  replaced: 0,
   deviceOnly: 0,
   unreadable: 0,
 }
@@ -38,13 +41,14 @@ const sumOver = (tables: string[], condition: string) =>
     .join(' + ')
 
 /**
- * An SQL condition: a version that was kept aside still waits for the person's decision. Others were restored already,
- * or belong to a move that is under way.
+ * An SQL condition: a version that was kept aside is still there to be restored or discarded. Others belong to a move that
+ * is under way, or were restored by an earlier release.
  */
 export const isUndecided = `"status" = 'pending_manual_review'`
 
 const counting = `SELECT ${sumOver(['sync_queue'], 'true')} AS pending,
-  ${sumOver(['sync_quarantine'], isUndecided)} + ${sumOver(['dead_letter_queue'], 'true')} AS kept,
+  ${sumOver(['sync_quarantine'], `${isUndecided} AND "reason" <> 'replaced'`)} + ${sumOver(['dead_letter_queue'], 'true')} AS kept,
+  ${sumOver(['sync_quarantine'], `${isUndecided} AND "reason" = 'replaced'`)} AS replaced,
   ${sumOver(recordTables, `"source" = 'device'`)} AS deviceOnly,
   coalesce((SELECT "value" FROM cache_metadata WHERE "key" = ?2), 'synced') AS mode`
 
