@@ -39,10 +39,18 @@ async function answer(opener, fields, button) {
   await dialogIsGone(window)
 }
 
-/** The row of the only one that belongs to no team. */
+/** The row of the first one that belongs to no team. */
 async function ownHost() {
-  const sql = 'SELECT * FROM cache_encrypted_host WHERE "teamId" IS NULL'
+  const sql = 'SELECT * FROM cache_encrypted_host WHERE "teamId" IS NULL ORDER BY "createdAt"'
   return (await window.query(sql))[0]
+}
+
+/** Its dialog stays open. */
+async function shareWithBob(name) {
+  await fromRowMenu(window, name, 'Share…')
+  await window.type('Email', bob.email)
+  await window.click('button', 'Share')
+  await window.sees('Invited')
 }
 
 async function switchTo(name) {
@@ -143,10 +151,7 @@ test("when a team's login is refused, one's own is remembered for oneself alone"
 test("an entry of one's own is shared until that is stopped, and then has a new key", async () => {
   await window.click('link', 'Hosts')
   await answer('New host', { Name: 'mine', Address: '10.0.0.6', Password: 'old' }, 'Add host')
-  await fromRowMenu(window, 'mine', 'Share…')
-  await window.type('Email', bob.email)
-  await window.click('button', 'Share')
-  await window.sees('Invited')
+  await shareWithBob('mine')
   const shares = bob.shares.currentShares()
   await shares.refresh()
   await shares.accept(bob.shareStore.useShares.getState().invitations[0].id)
@@ -164,8 +169,24 @@ test("an entry of one's own is shared until that is stopped, and then has a new 
     return (await bob.call('host_get_data', { hostId, includePassword: true })).password === 'new'
   })
 
+  await window.type('Search hosts', '')
+  await answer('New host', { Name: 'gate', Address: '10.0.0.7' }, 'Add host')
+  await shareWithBob('gate')
+  await window.click('button', 'Done')
+  await dialogIsGone(window)
+  await fromRowMenu(window, 'mine', 'Edit')
+  await window.click('button', 'More')
+  await window.type('Add a jump host', 'gate')
+  await window.sees('10.0.0.7')
+  press('Return')
+  await window.click('button', 'Save')
+  await dialogIsGone(window)
+
   await fromRowMenu(window, 'mine', 'Share…')
-  await answer('Stop sharing', {}, 'Done')
+  await window.click('button', 'Stop sharing')
+  await window.sees(`Still shared: ${bob.email} has gate.`)
+  await window.click('button', 'Done')
+  await dialogIsGone(window)
   await until(async () => (await shares.refresh(), !namesOn(bob).includes('mine')))
   await until(async () => (await ownHost()).encryptedCek !== encryptedCek)
 })

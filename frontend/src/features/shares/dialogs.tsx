@@ -45,13 +45,27 @@ export default function ShareDialogs() {
   )
 }
 
-/** The names of what a host needs for connecting. */
+/** What a host needs for connecting. */
 function neededBy(entryId: string): string[] {
   const host = useHosts.getState().hosts.get(entryId)
   if (!host) return []
   const signInId = signInIdOf(host)
   const keyOfIdentity = useVault.getState().entries.get(signInId ?? '')?.sshKeyId
-  return [signInId, keyOfIdentity, ...(host.jumpHostIds ?? [])].flatMap(id => (id && nameOf(id)) ?? [])
+  return [signInId, keyOfIdentity, ...(host.jumpHostIds ?? [])].flatMap(id => (id && nameOf(id) ? id : []))
+}
+
+const namesOf = (ids: readonly string[]) => listed(ids.map(id => nameOf(id) ?? ''))
+
+/** For those with whom the host is no longer shared: what it needs was shared on its own, and they still have that. */
+function useLeftOver(entryId: string, needed: readonly string[]) {
+  const { ended, sent } = useShares()
+  const has = (id: string, email: string) =>
+    sent.some(one => one.entryId === id && one.shares.some(share => share.email === email))
+  const emails = new Set(ended.filter(one => one.entryId === entryId).map(({ email }) => email))
+  return [...emails]
+    .filter(email => !has(entryId, email))
+    .map(email => ({ email, ids: needed.filter(id => has(id, email)) }))
+    .filter(({ ids }) => ids.length > 0)
 }
 
 /**
@@ -84,6 +98,7 @@ function ShareDialog({ entry }: { entry: Sharing }) {
   const [email, setEmail] = useState('')
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const needed = neededBy(entryId)
+  const leftOver = useLeftOver(entryId, needed)
   return (
     <Dialog
       open
@@ -121,12 +136,17 @@ function ShareDialog({ entry }: { entry: Sharing }) {
           ))}
         </ul>
       )}
+      {leftOver.map(({ email, ids }) => (
+        <p key={email}>
+          Still shared: {email} has {namesOf(ids)}.
+        </p>
+      ))}
       {hasLog && (
         <EmailField
           autoFocus
           value={email}
           onChange={setEmail}
-          hint={needed.length > 0 && `Share these too, or they can't connect: ${listed(needed)}`}
+          hint={needed.length > 0 && `Share these too, or they can't connect: ${namesOf(needed)}`}
         />
       )}
     </Dialog>

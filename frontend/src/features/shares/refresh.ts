@@ -46,7 +46,10 @@ export class Shares {
       await syncNow()
       // Whatever the list says: a server that leaves the entry out of it can't keep the old key in use.
       await renewKey(entityType, entryId)
-      if (sent?.shares.some(({ id }) => id === shareId)) await endShare(this.run, sent, shareId)
+      const share = sent?.shares.find(({ id }) => id === shareId)
+      if (!sent || !share) return
+      await endShare(this.run, sent, shareId)
+      useShares.setState(({ ended }) => ({ ended: [...ended, { entryId, email: share.email }] }))
     })
 
   readonly accept = (shareId: string) =>

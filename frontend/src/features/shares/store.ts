@@ -33,6 +33,8 @@ export const useShares = create(() => ({
   coming: [] as readonly Offer[],
   /** Why sharing has failed, by the id of a share, or of an entry that needs a new key. */
   failures: new Map() as ReadonlyMap<string, string>,
+  /** The shares that were ended here since the account was opened. */
+  ended: [] as readonly { entryId: string; email: string }[],
   /** The entry whose dialog is open, and the share that the person is asked about removing. */
   sharing: undefined as Sharing | undefined,
   removing: undefined as { id: string; name: string; owner: string } | undefined,
