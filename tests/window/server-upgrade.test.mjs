@@ -109,6 +109,7 @@ test('after "Sync my entries" another device has the hosts, by the password that
   await fromAccountMenu(window, 'Account settings')
   await window.click('tab', 'Sync')
   await window.click('switch', 'Sync my entries')
+  await window.sees('Use the same settings on all your devices?')
   const device = await anotherDevice()
   const other = await device.openWindow()
   t.after(() => other.close().then(device.close))

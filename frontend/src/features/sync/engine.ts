@@ -13,7 +13,7 @@ import { Rounds } from './rounds'
 import { noteRows } from './rows'
 import { SyncRun } from './run'
 import { syncedKeys } from './settings-sync'
-import { recount, unknownStatus, useSyncStatus } from './status'
+import { recount, unknownStatus, useSyncStatus, type SyncStatus } from './status'
 
 let engine: { run: SyncRun; rounds: Rounds } | undefined
 
@@ -52,11 +52,11 @@ export async function startSync(run: SyncRun): Promise<void> {
         wish()
     }),
     useSyncStatus.subscribe((now, before) => now.kept > before.kept && tellOfKeptCopy()),
+    useSyncStatus.subscribe(offerSettingsSync),
   )
   void ensureDeviceAttested(userId)
   websocketManager.connect(userId, wish)
   wish()
-  offerSettingsSync()
 }
 
 export function stopSync() {
@@ -89,8 +89,9 @@ function tellOfKeptCopy() {
   })
 }
 
-function offerSettingsSync() {
-  if (useSettingsStore.getState().settingsSync !== null) return
+/** Only where the entries sync: beside a notice that they don't, "Turn on" would look like the answer to that. */
+function offerSettingsSync({ mode }: SyncStatus) {
+  if (mode !== 'synced' || useSettingsStore.getState().settingsSync !== null) return
   void changeSetting('settingsSync', false)
   toast('Use the same settings on all your devices?', {
     id: notices.settings,

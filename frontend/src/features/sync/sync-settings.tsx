@@ -1,6 +1,7 @@
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { FieldRow } from '@/ui/field'
+import { toast } from '@/ui/notices'
 import { Switch } from '@/ui/switch'
 import { timeAgo } from '@/ui/time'
 import { useDialogState } from '@/ui/use-dialog-state'
@@ -57,6 +58,7 @@ function Choices() {
     handleSubmit(async () => {
       const run = currentRun()
       await (isOn ? syncAllEntries : keepNewEntriesHere)(run)
+      if (isOn) toast.dismiss('entries-stayed')
       await recount(run)
       void syncNow()
     })
