@@ -86,24 +86,39 @@ Result<bool, Ending> is_file_to_copy(JobRun& run) {
     return false;
 }
 
-// Whether the destination is the beginning of the source that an interrupted run has left. It could pass for
-// a complete file, or for one that is newer than the source. But people take away the end of a file too, such
-// as a key from a list of keys, and that must stay. So the half is one that this queue knows, or it ends with
-// a whole block of the disk. And since disk images can differ in their middle alone, all of it is compared,
-// unless it is just as this queue has left it.
-Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
+// Whether an interrupted run that this queue doesn't know any more can have left this half. With the two
+// policies named here, it would pass for a complete file.
+//
+// What is older than its source can be a complete copy of what that was before, such as a log that has grown,
+// and must stay. Only a failed download is dated a second before its source, which some disks round to two.
+// And people take away the end of a file too, such as a key from a list of keys. So any other half ends with
+// a whole block of the disk.
+bool may_be_left(const JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
+    if (there.size == 0 || there.size >= run.source.size)
+        return false;
+    const bool are_dated = run.source.modified && there.modified;
+    const auto age = are_dated ? *run.source.modified - *there.modified : 0;
+    if (age > 0)
+        return policy == ConflictPolicy::Skip && age <= 2 &&
+               run.job.direction == SftpTransferDirection::Download;
+    return (policy == ConflictPolicy::Skip || policy == ConflictPolicy::OverwriteIfNewer) &&
+           there.size % block == 0;
+}
+
+// Whether the destination is the beginning of the source that an interrupted run has left. Since disk images
+// can differ in their middle alone, all of it is compared, unless it is just as this queue has left it.
+Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     const auto size = there.size;
     const bool is_known = run.has_left_half();
-    if (!is_known && (policy != ConflictPolicy::OverwriteIfNewer || size == 0 || size % block != 0 ||
-                      size == run.source.size))
+    if (!is_known && !may_be_left(run, there, policy))
         return false;
     if (there.kind == Kind::regular && size <= run.source.size) {
         const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
         const auto path = destination_of(run.job).path;
         if (size == 0 || has_half(run, {.size = size, .written_path = path}, compare)) {
-            if (is_known && size > 0 && compare == Compare::all)
-                run.note_half(path, size); // a run that stalled couldn't
+            if (size > 0 && compare == Compare::all)
+                run.note_half(path, size); // the run that has left it couldn't, or is long forgotten
             return true;
         }
         if (run.cancel.stop_requested())

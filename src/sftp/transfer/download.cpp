@@ -31,8 +31,11 @@ std::optional<LocalTarget> open_half(JobRun& run) {
     if (!found || found->kind != FileStatus::Kind::regular || found->size != half->size ||
         !has_half(run, *half))
         return std::nullopt;
-    auto file = open_local(half->written_path, O_WRONLY | O_APPEND | O_NOFOLLOW);
-    return file ? std::optional(LocalTarget{half->written_path, std::move(*file), half->size}) : std::nullopt;
+    // Not to append: another program may be fetching the same file, and make it longer meanwhile.
+    auto file = open_local(half->written_path, O_WRONLY | O_NOFOLLOW);
+    if (!file || ::lseek(file->get(), static_cast<off_t>(half->size), SEEK_SET) < 0)
+        return std::nullopt;
+    return LocalTarget{half->written_path, std::move(*file), half->size};
 }
 
 Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
@@ -149,9 +152,12 @@ Result<void, AppError> execute_job_download(JobRun& run, const Found& found) {
     };
     BufferPool pool(buffer_size, kept_buffers);
     if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
+        const bool is_stalled = run.stalled.stop_requested();
         // Beside an old file nobody would see the half, and it may be what has filled the disk.
-        const bool is_hidden = replaces && (is_disk_at_fault || run.stalled.stop_requested());
-        give_up(run, target, !wants_removal(run) && copied.error() != endless && !is_hidden);
+        const bool is_hidden = replaces && (is_disk_at_fault || is_stalled);
+        // It would pass for a complete file, but after a stall the next run may be writing it already.
+        const bool is_empty = target.size == 0 && !is_stalled;
+        give_up(run, target, !wants_removal(run) && copied.error() != endless && !is_hidden && !is_empty);
         return Fail(wants_removal(run) ? cancellation("Transfer cancelled") : copied.error());
     }
     TRY(finish(run, target));

@@ -2,7 +2,10 @@
 
 #include "sftp/transfer/job_run.h"
 
-// What an interrupted run has left of a file, for the next run to go on behind it.
+// What velith itself has left half or empty never passes for a complete file.
+//
+// So a new file of which nothing has arrived is removed, and the next run goes on behind any other half. Once
+// velith has ended, nobody knows its halves any more: then is_half() of the conflict check finds them.
 namespace velith::sftp {
 
 enum class Compare { ends, all };

@@ -92,12 +92,14 @@ void remove(JobRun& run, Target& target) {
 }
 
 // Leaves what has arrived to the next try. Beside an old file nobody would see it, and it may be what has
-// filled the disk, so there it stays only where the server doesn't answer any more.
+// filled the disk, so there it stays only where the server doesn't answer any more. An empty file would pass
+// for a complete one, but after a stall the next run may be writing it already.
 void leave(JobRun& run, Target& target, std::uint64_t size) {
     if (target.is_old_itself())
         return;
     run.note_half(target.path(), size, target.sent());
-    if (target.lies_beside())
+    const bool is_empty = size == 0 && !run.stalled.stop_requested();
+    if (target.lies_beside() || is_empty)
         remove(run, target);
 }
 

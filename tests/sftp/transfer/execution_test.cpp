@@ -80,36 +80,40 @@ TEST_P(EitherWay, ACopyKeepsItsSourcesDateSoThatTheNewerOfTheTwoIsKnown) {
     EXPECT_EQ(content_of(to_ / "a"), "changed here");
 }
 
-TEST_P(EitherWay, HalfAFileDoesNotPassForTheNewerOne) {
+TEST_P(EitherWay, HalfAFileDoesNotPassForAWholeOne) {
     const auto content = noise(300'000);
-    for (const std::size_t size : {196'608, 0, 1, 200'000}) {
-        const auto name = std::to_string(size);
-        const bool is_half = size == 196'608; // the others look as if somebody has taken away the end
-        put(from_ / name, content, 1'000'000);
-        put(to_ / name, content.substr(0, size));
-        EXPECT_EQ(run(job(name, way_, name, ConflictPolicy::OverwriteIfNewer)), "completed");
-        EXPECT_EQ(file_size(to_ / name), is_half ? content.size() : size);
-    }
-
-    // Two images of a disk begin with the same partition table, and end in the same free space.
     const auto image = noise(40'960) + std::string(400'000, '\0');
-    auto in_use = image.substr(0, 196'608);
-    in_use[100'000] = 'x';
-    put(from_ / "image", image, 1'000'000);
-    put(to_ / "image", in_use);
-    EXPECT_EQ(run(job("image", way_, "image", ConflictPolicy::OverwriteIfNewer)), "completed");
-    EXPECT_TRUE(content_of(to_ / "image") == in_use);
+    for (const auto policy : {ConflictPolicy::OverwriteIfNewer, ConflictPolicy::Skip}) {
+        SCOPED_TRACE(case_name(policy));
+        const auto is_sent = [&](std::string name, const std::string& whole, const std::string& there,
+                                 std::optional<time_t> date = {}) {
+            name += case_name(policy);
+            put(from_ / name, whole, 1'000'000);
+            date ? put(to_ / name, there, *date) : put(to_ / name, there);
+            EXPECT_EQ(run(job(name, way_, name, policy)), "completed");
+            const auto now = content_of(to_ / name);
+            EXPECT_TRUE(now == whole || now == there);
+            return now == whole;
+        };
+        EXPECT_TRUE(is_sent("half", content, content.substr(0, 196'608)));
+        for (const std::size_t size : {0, 1, 200'000}) // as if somebody has taken away the end
+            EXPECT_FALSE(is_sent(std::to_string(size), content, content.substr(0, size)));
+        EXPECT_EQ(is_sent("a log before it grew", content, content.substr(0, 196'608), 999'900),
+                  policy == ConflictPolicy::OverwriteIfNewer);
+        // Two images of a disk begin with the same partition table, and end in the same free space.
+        auto in_use = image.substr(0, 196'608);
+        in_use[100'000] = 'x';
+        EXPECT_FALSE(is_sent("image", image, in_use));
+    }
 }
 
-TEST_F(Transfers, AFileThatAFullDiskHasLeftEmptyDoesNotPassForTheNewerOne) {
+TEST_F(Transfers, AFileOfWhichAFullDiskTakesNothingIsRemoved) {
     const support::SftpServer full("trap '' XFSZ; ulimit -S -f 0; exec");
     open_session("full", full.client);
     put(here_ / "a", "text", 1'000'000);
     EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Ask, "full")),
               "failed: IO error: The server's disk may be full");
-    EXPECT_EQ(file_size(there_ / "a"), 0);
-    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::OverwriteIfNewer)), "completed");
-    EXPECT_EQ(content_of(there_ / "a"), "text");
+    EXPECT_TRUE(is_empty(there_.path())) << "it would pass for a whole file";
 }
 
 TEST_F(Transfers, AServerThatSetsNothingOfAnOpenFileGetsItsFilesAllTheSame) {
@@ -586,6 +590,36 @@ TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     open_session("new", again.client);
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
+}
+
+// As after a night: nothing but the half itself tells that it is one.
+TEST_P(EitherWay, AHalfThatNobodyKnowsAnyMoreIsNotSkipped) {
+    put(from_ / "a", noise(40'000'000), 1'000'000);
+    start_and_lose_midway(job("1", way_, "a"));
+    rename(from_ / "a", from_ / "b");
+    rename(to_ / "a", to_ / "b");
+    const auto half = file_size(to_ / "b");
+    const support::SftpServer again;
+    open_session("new", again.client);
+    EXPECT_EQ(run(job("2", way_, "b", ConflictPolicy::Skip, "new")), "completed");
+    EXPECT_TRUE(content_of(to_ / "b") == noise(40'000'000));
+    EXPECT_EQ(stored("2").keptBytes, half) << "all was sent again";
+}
+
+TEST_F(Transfers, WhatAnotherProgramIsFetchingTooIsWholeInTheEnd) {
+    const auto content = noise(3'000'000);
+    constexpr std::size_t half = 1'048'576;
+    ScriptedSftpServer server([&, is_longer = false](SftpRequest& request) mutable -> std::optional<Bytes> {
+        if (request.type == PacketType::read && offset_of(request) > half && !std::exchange(is_longer, true))
+            std::ofstream(here_ / "a", std::ios::app) << content.substr(half, 100'000);
+        return std::nullopt;
+    });
+    open_session("f", server.client());
+    put(there_ / "a", content, 1'000'000);
+    put(here_ / "a", content.substr(0, half));
+    EXPECT_EQ(run(job("1", Download, "a", ConflictPolicy::Skip, "f")), "completed");
+    EXPECT_EQ(stored("1").keptBytes, half);
+    EXPECT_TRUE(content_of(here_ / "a") == content);
 }
 
 TEST_P(EitherWay, OnlyItsOwnHalfIsReplacedUnaskedAfterALostConnection) {
