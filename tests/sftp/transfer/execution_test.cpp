@@ -719,10 +719,13 @@ TEST_F(Transfers, AFailedUploadGoesOnAtTheFirstByteThatTheServerHasNotConfirmed)
         hole = offset_of(request);
         return ScriptedSftpServer::silence;
     });
-    open_session("lost", losing.client());
+    // On a busy machine, the client would send short pieces, or none behind the hole.
+    const auto client = losing.client(kept_clock());
+    open_session("lost", client);
     put(here_ / "a", noise(10'000'000));
     start(job("1", Upload, "a", {}, "lost"));
-    until([&] { return hole > 0 && file_size(there_ / "a") > hole; });
+    // Once the client knows the size, it has the answers to all earlier writes too.
+    until([&] { return hole > 0 && client->lstat(there_ / "a")->size > hole; });
     losing.real.kill();
     ASSERT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
 
