@@ -188,7 +188,9 @@ test('a save that the server refuses stays, is told, and goes up on a retry, als
   await window.sees('Your save of locked.txt is not on the server')
   await there.hasKeys()
   press('ctrl+shift+w')
-  await window.sees(`What you saved of locked.txt is not on the server. It stays in ${copy}.`)
+  await window.sees(
+    `What you saved of locked.txt is not on the server, and stays on this computer only until you log out: ${copy}.`,
+  )
   await focusIsOn(window, 'Cancel')
   press('Escape')
 

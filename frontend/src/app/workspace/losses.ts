@@ -117,8 +117,8 @@ export async function describeWork(endsAgents = true): Promise<string> {
 }
 
 /**
- * Names the files that were saved in other programs and aren't on the server, whose copies stay on this computer until
- * the vault is closed, and those that are likely to be saved there again. `beside` lists what was saved under other names.
+ * Names the files that were saved in other programs and aren't on the server, and those that are likely to
+ * be saved there again. `beside` lists what was saved under other names.
  */
 export async function describeSaves(
   copies: readonly Copy[],
@@ -129,7 +129,7 @@ export async function describeSaves(
   const namesOf = (copies: readonly Copy[]) => listed(copies.map(({ remotePath }) => nameOf(remotePath)))
   const fate = isLocking
     ? ' and will be lost'
-    : `. It stays in ${listed(unsent.map(({ localPath }) => localPath))}`
+    : `, and stays on this computer only until you log out: ${listed(unsent.map(({ localPath }) => localPath))}`
   return [
     unsent.length > 0 && `What you saved of ${namesOf(unsent)} is not on the server${fate}.`,
     open.length > 0 &&
