@@ -184,7 +184,7 @@ test('text that only root may write is saved after the connection was lost', asy
   line.cut()
   press('ctrl+s')
   await editor.click('button', 'Reconnect')
-  await editor.sees("It was opened as root, and the new connection isn't root")
+  await editor.sees('It was open as root, and no longer is')
   await editor.click('button', 'Save as root')
   await answer(editor, 'Password', 'secret')
   await stripIs(editor, 'secret*')

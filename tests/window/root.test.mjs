@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
 import { becomes, chooseItem, holds, numbered, openFiles, startSides } from './file-sides.mjs'
-import { changeSetting, enter, focusIsOn, pointer, press, write } from './person.mjs'
+import { changeSetting, enter, focusIsOn, pointer, press, pressNotice, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 
 let window, line, here, there, stop
@@ -150,16 +150,17 @@ test('a file that only root may read or write is opened and saved as root from w
     enter('secret')
   }
   const dropRoot = async () => {
-    await there.hasKeys()
-    await isRoot()
-    press('F9')
-    await isStandard()
+    await window.sees('The files of lab stay open as root')
+    await pressNotice(window, 'Drop root')
   }
   press('Home', 'Return')
   await asRoot('Open as root')
   await focusIsOn(window, 'Text of the file')
   press('ctrl+shift+w')
-  await dropRoot()
+  await there.hasKeys()
+  await isRoot()
+  press('F9')
+  await isStandard()
 
   press('Down', 'Return')
   await focusIsOn(window, 'Text of the file')
@@ -168,9 +169,11 @@ test('a file that only root may read or write is opened and saved as root from w
   await window.sees('Not saved.')
   await asRoot('Save as root')
   await becomes(() => textOf(`${folder}/b-fixed`), 'zy')
-  await window.vanishes('[aria-label="Unsaved changes"]')
-  press('ctrl+shift+w')
   await dropRoot()
+  await window.vanishes('[title="This file is saved as root"]')
+  press('ctrl+shift+w')
+  await there.hasKeys()
+  await isStandard()
 
   await saveProgramFor(window, 'conf', editor)
   press('End', 'Return')
@@ -179,8 +182,9 @@ test('a file that only root may read or write is opened and saved as root from w
   await window.sees('Your save of c.conf is not on the server')
   await asRoot('Save as root')
   await becomes(() => textOf(`${folder}/c.conf`), 'second')
-  await window.seesNoMore('is not on the server')
   await dropRoot()
+  await window.seesNoMore('is not on the server')
+  await isStandard()
 })
 
 test('root keeps the place in the list, outlasts a reload, and does not outlast its server', async () => {

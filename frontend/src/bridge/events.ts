@@ -18,8 +18,8 @@ interface Events extends BackEndEvents {
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
   'settings-shortcuts-changed': null
   'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string | null }
-  /** Another window's editor has made this file session root. */
-  'sftp://session-elevated': SftpSessionInfo
+  /** This file session has become root, or given it back, at the wish of a window that needn't have its file tab. */
+  'sftp://privilege-switched': SftpSessionInfo
   /** Tells the back end that the sender's page shows this file session from now on. */
   'sftp://file-session-taken-over': string
   /** `label` names the window that wrote the records, and so has them already. */

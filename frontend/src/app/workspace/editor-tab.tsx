@@ -10,7 +10,7 @@ import { LoginDialog } from '@/features/connecting/login-dialog'
 import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { savedProgram } from '@/features/programs/associations'
-import { askForRoot, noLongerRoot } from '@/features/sftp/root-wish'
+import { askForRoot, noLongerRoot, tellOfRoot } from '@/features/sftp/root-wish'
 import { getSession, useFileSessions, type FileSession } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
 import { bringForward } from '@/features/session/moving'
@@ -20,7 +20,7 @@ import { download } from '@/features/transfers/store'
 import { useIsAwaited } from '@/features/windows/hand-over'
 import { ChangedElsewhere } from '@/features/editor/changed-elsewhere'
 import { Editor } from '@/features/editor/editor'
-import { load, openTab, save, useFileEditorStore, type EditorFile } from '@/features/editor/store'
+import { getFile, load, openTab, save, useFileEditorStore, type EditorFile } from '@/features/editor/store'
 
 const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog'))
 
@@ -103,8 +103,12 @@ function BecomeRoot({ id, file: { sessionId, failure } }: { id: string; file: Ed
   const again = failure?.of === 'loading' ? load : save
   const begin = async () => {
     setBusy(true)
-    if (await askForRoot(sessionId!)) void again(id)
+    const isRoot = await askForRoot(sessionId!)
     setBusy(false)
+    if (!isRoot) return
+    await again(id)
+    const file = getFile(id)
+    if (again === save && file && !file.failure && !file.question) tellOfRoot(sessionId!)
   }
   return (
     <Button variant="primary" busy={isBusy} onClick={() => void begin()}>

@@ -4,7 +4,7 @@ import { listenWindowEvent, useSubscription } from '@/bridge'
 import { lostTabs, reconnectAll } from '@/features/connecting/lost-tabs'
 import { keepEditorsApart } from '@/features/editor/separation'
 import { initFileSavedListener } from '@/features/editor/store'
-import { followElevations } from '@/features/files/privilege'
+import { followPrivilege } from '@/features/files/privilege'
 import { followArrivingDrags } from '@/features/session/drag-in'
 import { focusedPaneOf } from '@/features/session/focus'
 import { asMoved, moveToNewWindow, wantsNewWindow } from '@/features/session/moving'
@@ -49,7 +49,7 @@ export function useWorkspace({ toHosts, opensTabs = true }: { toHosts: () => voi
   useSubscription(followOtherWindows, [])
   useSubscription(followArrivingDrags, [])
   useSubscription(followLosses, [])
-  useSubscription(followElevations, [])
+  useSubscription(followPrivilege, [])
   useSubscription(
     () => listenWindowEvent('sftp://download-wanted', ({ payload }) => downloadBesideFileTab(payload)),
     [],

@@ -1,14 +1,11 @@
 // Switches a session to root and back. sudo's password passes through here, and stays in no store.
-import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
+import { callCommand, errorText, listenEvent } from '@/bridge'
 import type { Commands, SftpSessionInfo } from '@/bridge/commands.gen'
 import { wasGivenUp } from '@/bridge/failure-texts'
 import { reportFailure } from '@/ui/notices'
 
 import { attend } from '../connecting/attempts'
-import { useHosts } from '../hosts/store'
-import { useSessionStore } from '../session/store'
-import { fileSessionOf } from '../session/tab-actions'
-import { askServer, getSession, putSession } from '../sftp/store'
+import { announcePrivilege, askServer, getSession, hostOf, keepPrivilege, putSession } from '../sftp/store'
 import type { Browser } from './browser'
 import { remoteBrowser } from './browsers'
 
@@ -36,11 +33,7 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
  */
 async function enableElevation(sessionId: string, password: string | undefined) {
   const enable = () => callCommand('sftp_enable_elevation', { sessionId, password })
-  const tab = useSessionStore
-    .getState()
-    .getTabs()
-    .find(tab => fileSessionOf(tab) === sessionId)
-  const host = useHosts.getState().hosts.get(tab?.hostId ?? '')
+  const { host } = hostOf(sessionId)
   try {
     return await (host ? attend(host, sessionId, enable, {}) : enable())
   } catch (failure) {
@@ -114,20 +107,6 @@ function takeInfo(info: SftpSessionInfo): boolean {
   return true
 }
 
-/**
- * Notes in the records of the session's tabs, editors among them, whether it is root: a page that is loaded again reads
- * it there, and so do editors in other windows.
- */
-const keepPrivilege = (
-  sessionId: string,
-  { privilegeMode, elevatedVia }: Pick<SftpSessionInfo, 'privilegeMode' | 'elevatedVia'>,
-) => {
-  const { getTabs, updateTab } = useSessionStore.getState()
-  const metadata = { privilegeMode, elevatedVia: elevatedVia ?? null }
-  const tabs = getTabs().filter(tab => fileSessionOf(tab) === sessionId)
-  return Promise.all(tabs.map(({ id }) => updateTab(id, { metadata })))
-}
-
 /** Makes a session root whose file tab can be here, in another window, or closed. */
 export function elevateSession(sessionId: string, password?: string) {
   const browser = remoteBrowser(getSession(sessionId)?.tabId ?? '')
@@ -137,10 +116,7 @@ export function elevateSession(sessionId: string, password?: string) {
 async function elevateElsewhere(sessionId: string, password?: string) {
   try {
     const outcome = await enableElevation(sessionId, password)
-    if (outcome?.status === 'elevated') {
-      await keepPrivilege(sessionId, outcome.session)
-      await emitEvent('sftp://session-elevated', outcome.session)
-    }
+    if (outcome?.status === 'elevated') await announcePrivilege(outcome.session)
     return outcome?.status
   } catch (failure) {
     reportFailure('Could not elevate to root')(failure)
@@ -148,9 +124,9 @@ async function elevateElsewhere(sessionId: string, password?: string) {
   }
 }
 
-/** A file tab shows at once that it acts as root, since it deletes as root too. */
-export const followElevations = () =>
-  listenEvent('sftp://session-elevated', ({ payload }) => {
+/** A file tab shows at once whether it acts as root, since it deletes as root too. */
+export const followPrivilege = () =>
+  listenEvent('sftp://privilege-switched', ({ payload }) => {
     const browser = remoteBrowser(getSession(payload.sessionId)?.tabId ?? '')
     if (browser) takeOver(browser, payload)
   })

@@ -2,10 +2,8 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 
 import { focusPageNext } from '@/ui/focus'
 
-import { useHosts } from '../hosts/store'
-import { useSessionStore } from '../session/store'
-import { fileSessionOf } from '../session/tab-actions'
 import { useRootWish } from '../sftp/root-wish'
+import { hostOf } from '../sftp/store'
 import { elevateSession } from './privilege'
 
 const ElevationDialog = lazy(() => import('./elevation-dialog'))
@@ -22,17 +20,13 @@ export function RootQuestion() {
   }, [wish])
   if (!wish || wish !== asking) return null
 
-  const tab = useSessionStore
-    .getState()
-    .getTabs()
-    .find(tab => fileSessionOf(tab) === wish.sessionId)
-  const { hosts } = useHosts.getState()
+  const { name, username } = hostOf(wish.sessionId)
   return (
     <Suspense>
       <ElevationDialog
         asker={wish.asker}
-        hostName={hosts.get(tab?.hostId ?? '')?.name ?? tab?.metadata.hostname ?? ''}
-        username={tab?.metadata.username ?? undefined}
+        hostName={name}
+        username={username ?? undefined}
         elevate={async password => {
           const status = await elevateSession(wish.sessionId, password)
           if (status === 'elevated') {

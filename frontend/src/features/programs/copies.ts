@@ -12,7 +12,7 @@ import { openUserId } from '../account/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
-import { askForRoot, noLongerRoot } from '../sftp/root-wish'
+import { askForRoot, noLongerRoot, tellOfRoot } from '../sftp/root-wish'
 import { askServer, bringBack, closeSession, getSession, readAgain } from '../sftp/store'
 import { programName } from './associations'
 import { uploadCopy } from './upload'
@@ -145,7 +145,12 @@ export function retry(watchId: string) {
 }
 
 export async function saveAsRoot(watchId: string) {
-  if (await askForRoot(getCopy(watchId)?.sessionId ?? '')) send(watchId)
+  const { sessionId = '' } = getCopy(watchId) ?? {}
+  if (!(await askForRoot(sessionId))) return
+  send(watchId)
+  await uploads.get(watchId)
+  const copy = getCopy(watchId) // gone if its program has ended, and the save has arrived
+  if (getSession(sessionId) && !(copy && isUnsent(copy))) tellOfRoot(sessionId)
 }
 
 async function sendUntilCurrent(watchId: string, overwrites: boolean) {

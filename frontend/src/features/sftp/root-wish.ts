@@ -1,6 +1,11 @@
 import { create } from 'zustand'
 
+import { callCommand } from '@/bridge'
+import { reportFailure, toast } from '@/ui/notices'
+
 import { useAccount } from '../account/store'
+import { useSessionStore } from '../session/store'
+import { announcePrivilege, hostOf } from './store'
 
 interface Wish {
   sessionId: string
@@ -38,5 +43,19 @@ useAccount.subscribe(({ account }, before) => {
   if (account?.userId !== before.account?.userId) useRootWish.getState().wish?.end(false)
 })
 
-/** Why something isn't saved that was opened as root: velith sends sudo's password to no new connection by itself. */
-export const noLongerRoot = "It was opened as root, and the new connection isn't root"
+/** Called after a save as root: what is uploaded next in the session's file tab would belong to root too. */
+export function tellOfRoot(sessionId: string) {
+  const tabs = useSessionStore.getState().getTabs()
+  if (!tabs.some(tab => tab.sftpSessionId === sessionId)) return
+  const drop = () => callCommand('sftp_disable_elevation', { sessionId }).then(announcePrivilege)
+  toast(`The files of ${hostOf(sessionId).name} stay open as root`, {
+    duration: 15_000,
+    action: { label: 'Drop root', onClick: () => void drop().catch(reportFailure('Could not drop root')) },
+  })
+}
+
+/**
+ * Why something isn't saved that was open as root: somebody has dropped that, or the connection is a new one, to which
+ * velith sends no password for sudo by itself.
+ */
+export const noLongerRoot = 'It was open as root, and no longer is'

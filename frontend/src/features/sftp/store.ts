@@ -1,11 +1,12 @@
 import { create } from 'zustand'
 
-import { callCommand, errorText, listenEvent } from '@/bridge'
+import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { meansLost } from '@/bridge/failure-texts'
 
 import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
+import { fileSessionOf } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 
 export interface FileSession {
@@ -50,6 +51,38 @@ export function restoreSession({ id, title, status, hostId, sftpSessionId, metad
     tabId: id,
     isLost: status !== 'connected',
   })
+}
+
+const tabsOf = (sessionId: string) =>
+  useSessionStore
+    .getState()
+    .getTabs()
+    .filter(tab => fileSessionOf(tab) === sessionId)
+
+/** The host of a session whose tabs can be in other windows. */
+export function hostOf(sessionId: string) {
+  const [tab] = tabsOf(sessionId)
+  const host = useHosts.getState().hosts.get(tab?.hostId ?? '')
+  return { host, name: host?.name ?? tab?.metadata.hostname ?? '', username: tab?.metadata.username }
+}
+
+/**
+ * Notes in the records of the session's tabs, editors among them, whether it is root: a page that is loaded again reads
+ * it there, and so do editors in other windows.
+ */
+export function keepPrivilege(
+  sessionId: string,
+  { privilegeMode, elevatedVia }: Pick<SftpSessionInfo, 'privilegeMode' | 'elevatedVia'>,
+) {
+  const metadata = { privilegeMode, elevatedVia: elevatedVia ?? null }
+  const { updateTab } = useSessionStore.getState()
+  return Promise.all(tabsOf(sessionId).map(({ id }) => updateTab(id, { metadata })))
+}
+
+/** For a session whose file tab can be in another window, or closed. */
+export async function announcePrivilege(info: SftpSessionInfo) {
+  await keepPrivilege(info.sessionId, info)
+  await emitEvent('sftp://privilege-switched', info)
 }
 
 /** Forgets the session in this window. It stays open for another one. */
