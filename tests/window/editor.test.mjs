@@ -44,6 +44,15 @@ async function edit(pane, name) {
   await inEditor()
 }
 
+/** Makes these files on the server, and opens the first of them from the file tab. */
+async function editNew(files) {
+  fill(there.folder, files)
+  press('alt+1')
+  await there.hasKeys()
+  press('F5')
+  await edit(there, Object.keys(files)[0])
+}
+
 async function closeTab(...left) {
   press('ctrl+shift+w')
   await stripIs(window, ...left)
@@ -126,11 +135,7 @@ test('a file that has changed on the server is overwritten only when one says so
 
 test('a file that a link has replaced is saved where the link leads', async () => {
   const replaceByLink = async (name, target) => {
-    fill(there.folder, { [name]: 'old', [target]: 'moved' })
-    press('alt+1')
-    await there.hasKeys()
-    press('F5')
-    await edit(there, name)
+    await editNew({ [name]: 'old', [target]: 'moved' })
     rmSync(`${there.folder}/${name}`)
     symlinkSync(target, `${there.folder}/${name}`)
     write('my ')
@@ -155,11 +160,7 @@ test('a file that a link has replaced is saved where the link leads', async () =
 })
 
 test('a file that was only touched on the server is saved without a question', async () => {
-  fill(there.folder, { touched: 'text' })
-  press('alt+1')
-  await there.hasKeys()
-  press('F5')
-  await edit(there, 'touched')
+  await editNew({ touched: 'text' })
   utimesSync(`${there.folder}/touched`, 1, 1)
   write('my ')
   press('ctrl+s')
@@ -168,11 +169,7 @@ test('a file that was only touched on the server is saved without a question', a
 })
 
 test('the middle button inserts what is selected, and only where it is pressed', async () => {
-  fill(there.folder, { list: 'text' })
-  press('alt+1')
-  await there.hasKeys()
-  press('F5')
-  await edit(there, 'list')
+  await editNew({ list: 'text' })
   copy('copied')
   copy(' selected', 'primary')
   await pointer.moveTo(window, '.cm-line', [0.9, 0.5])
@@ -245,11 +242,7 @@ test('what is typed after End in a very long line stands at its end', async () =
 })
 
 test('a tab that is closed while it saves goes once the text is safe', async () => {
-  fill(there.folder, { slow: 'x'.repeat(200_000) })
-  press('alt+1')
-  await there.hasKeys()
-  press('F5')
-  await edit(there, 'slow')
+  await editNew({ slow: 'x'.repeat(200_000) })
   line.rate.up = 200_000
   write('all ')
   await stripIs(window, 'lab', 'hosts', 'slow, unsaved*')

@@ -227,13 +227,14 @@ export async function dropEndedSession(userId: string, end: SessionEnd, next?: S
   }
   // A session that was merely lost can be revoked while this waits. At the start no vault is open, and nothing waits.
   const isRevoked = () => end === 'revoked' || useServerStore.getState().sessionEnd === 'revoked'
+  const wouldCutOff = async () => !isRevoked() && (await isInUse())
   const nothingIsInUse = async () => {
     do {
       await new Promise(resolve => setTimeout(resolve, betweenLooks))
       check()
-    } while (!isRevoked() && (await isInUse()))
+    } while (await wouldCutOff())
   }
-  if (!isRevoked() && useAccount.getState().account && (await isInUse()))
+  if (useAccount.getState().account && (await wouldCutOff()))
     await waitFor('you have closed your terminals, files and port forwards', nothingIsInUse())
   // A keyring that refuses must not leave the vault open. The next start finds out anew that the session has ended.
   const goOn = (failure: unknown) => console.error('[Guard] Could not forget the session:', failure)

@@ -58,17 +58,19 @@ export function nextList(
 /** A list numbers the entry's key, and each new key has a higher number. This device notes the highest it has seen. */
 const newestKey = ({ userId }: SyncRun, entryId: string) => `newest_share_key:${userId}:${entryId}`
 
-/** Compares the number of the list's key with the highest that was seen: less than 0 for a key that has been replaced. */
-async function compareKey(run: SyncRun, { list }: SignedList): Promise<number> {
-  const { entryId, generation } = JSON.parse(list)
-  return generation - Number((await readMetadata(newestKey(run, entryId))) ?? 0)
-}
+const lastKeySeen = async (run: SyncRun, entryId: string) =>
+  Number((await readMetadata(newestKey(run, entryId))) ?? 0)
 
-export const namesOldKey = async (run: SyncRun, list: SignedList) => (await compareKey(run, list)) < 0
+/** Whether the list names a key that has been replaced since, as far as this device knows. */
+export async function namesOldKey(run: SyncRun, { list }: SignedList): Promise<boolean> {
+  const { entryId, generation } = JSON.parse(list)
+  return generation < (await lastKeySeen(run, entryId))
+}
 
 /** From now on this device takes no older list of the entry. */
 export async function noteList(run: SyncRun, list: SignedList) {
   await callCommand('share_note_list', { input: { expectedUserId: run.userId, list } })
   const { entryId, generation } = JSON.parse(list.list)
-  if ((await compareKey(run, list)) > 0) await writeMetadata(newestKey(run, entryId), String(generation))
+  if (generation > (await lastKeySeen(run, entryId)))
+    await writeMetadata(newestKey(run, entryId), String(generation))
 }
