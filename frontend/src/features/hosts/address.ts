@@ -34,7 +34,7 @@ function parseCommand(command: string): Address | undefined {
 
 function parseDestination(text: string): Address {
   const isWeb = /^https?:\/\//i.test(text)
-  let rest = text.replace(/^(ssh|https?):\/\//i, '').replace(/\/.*$/, '')
+  let rest = text.replace(/^(ssh|sftp|https?):\/\//i, '').replace(/\/.*$/, '')
   const address: Address = { host: rest }
   const at = rest.lastIndexOf('@')
   if (at > 0) {

@@ -40,6 +40,7 @@ test.each([
   ['[::1]:2222', { host: '::1', port: 2222 }],
   ['::1', { host: '::1' }],
   ['ssh://me%40home@web1/', { username: 'me@home', host: 'web1' }],
+  ['sftp://web@example.org:2222/htdocs', { username: 'web', host: 'example.org', port: 2222 }],
   [' web1 ', { host: 'web1' }],
   ['web1:99999', { host: 'web1', port: 99999 }],
   ['https://web1:8443/login', { host: 'web1' }],
