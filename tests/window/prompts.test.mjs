@@ -395,7 +395,7 @@ test('what somebody types on while their login is refused reaches neither the ca
 })
 
 test('a terminal names the key that its host has refused when a password served', async () => {
-  const notice = 'unknown refused the key "Key of unknown" and took the password.'
+  const notice = 'unknown refused the key "Key of unknown" for "anna" and took the password.'
   await pick(window, 'unknown')
   await window.sees('The host refused the key "Key of unknown".')
   await typePassword('secret')

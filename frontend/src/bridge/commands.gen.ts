@@ -1891,6 +1891,7 @@ export interface PasswordRequired {
 export interface PasswordServed {
   connectionId: string
   hostName: string
+  username: string
   keyId: string
   fault: 'refused' | 'unreadable'
 }

@@ -114,8 +114,9 @@ void ProgressReporter::reached(const HostKeyContext& host, JumpStage stage) cons
 
 void ProgressReporter::signed_in(const HostKeyContext& host, const Login& login, const SignedIn& how) const {
     if (how.key_fault && login.key_entry_id)
-        shell::App(app_).emit("ssh-password-served", PasswordServed{connection_id_, host.host_name,
-                                                                    *login.key_entry_id, *how.key_fault});
+        shell::App(app_).emit("ssh-password-served",
+                              PasswordServed{connection_id_, host.host_name, login.params.username,
+                                             *login.key_entry_id, *how.key_fault});
 }
 
 Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std::span<const Hop> hops,

@@ -40,10 +40,11 @@ enum class KeyFault : std::uint8_t { refused, unreadable };
 struct PasswordServed {
     std::string connectionId;
     std::string hostName;
+    std::string username;
     std::string keyId; // of the key's entry in the vault
     KeyFault fault{};
 };
-BOOST_DESCRIBE_STRUCT(PasswordServed, (), (connectionId, hostName, keyId, fault))
+BOOST_DESCRIBE_STRUCT(PasswordServed, (), (connectionId, hostName, username, keyId, fault))
 
 enum class HostKeyQuestionKind : std::uint8_t {
     first_use,

@@ -333,7 +333,7 @@ TEST_F(Connecting, TellsAPersonWhenAPasswordServesAndNotTheKey) {
     };
     const auto refused_by = [](const std::string& name) {
         return R"(ssh-password-served {"connectionId":"s1","hostName":")" + name +
-               R"(","keyId":"k1","fault":"refused"})";
+               R"(","username":"anna","keyId":"k1","fault":"refused"})";
     };
     EXPECT_EQ(connect("web"), connected_);
     EXPECT_EQ(told(), (std::vector{refused_by("gate"), refused_by("web")}));

@@ -35,10 +35,10 @@ export async function connectInput(host: Host, connectionId: string, isForAgent 
 export type Found = Awaited<ReturnType<typeof connectInput>>
 
 /** What the person is to know of a host that took the password of a login and not its key. */
-function passwordText({ hostName, keyId, fault }: PasswordServed) {
+function passwordText({ hostName, username, keyId, fault }: PasswordServed) {
   const key = `key "${useVault.getState().entries.get(keyId)?.label ?? 'unknown'}"`
   return fault === 'refused'
-    ? `${hostName} refused the ${key} and took the password.`
+    ? `${hostName} refused the ${key} for "${username}" and took the password.`
     : `The ${key} could not be opened, so ${hostName} took the password.`
 }
 
