@@ -5,7 +5,7 @@ import { drag } from './desktop.mjs'
 import { output, run, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre, valueOf } from './lists.mjs'
-import { changeSetting, focusIsIn, focusIsOn, pointer, press, write } from './person.mjs'
+import { changeSetting, findHost, focusIsIn, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
 
 const hostTable = 'cache_encrypted_host'
 const folderTable = 'cache_encrypted_folder'
@@ -197,4 +197,20 @@ test("what can't be read stands last, hides nothing and can be deleted", async (
   await window.click('button', 'Delete item')
   await rowsAre(window, 'Prod', 'web2*')
   assert.deepEqual([await count(folderTable), await count(hostTable)], [1, 3])
+})
+
+test('hosts of one name have their folders beside it in searches, on sign-in cards and in tabs', async () => {
+  for (const name of ['Acker', 'Birke'])
+    await storeHost('shop', {}, { folderId: await window.storeRecord(folderTable, { name }) })
+  await window.reload()
+  await listHasFocus()
+  write('shop')
+  await rowsAre(window, 'shop · Acker*', 'shop · Birke')
+  press('Return')
+  await window.sees('Sign in to shop · Acker')
+  await findHost(window, 'shop')
+  await rowsAre(window, 'shop · Acker*', 'shop · Birke')
+  press('Down', 'Return')
+  await window.sees('Sign in to shop · Birke')
+  await stripIs(window, 'shop · Acker, connecting', 'shop · Birke, connecting*')
 })

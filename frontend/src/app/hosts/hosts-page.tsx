@@ -144,7 +144,7 @@ export function HostsPage() {
               onDelete={() => ask({ kind: 'delete', ids: [item.id] })}
             />
           ) : (
-            <Row item={item} />
+            <Row item={item} isFound={wanted !== ''} />
           )
         }
         menuOf={item =>

@@ -3,6 +3,7 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 import { callCommand, emitEventTo } from '@/bridge'
 import { meansLost, meansNoRight } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
+import { Halves } from '@/ui/cut-text'
 import { reportFailure } from '@/ui/notices'
 import { RootMark } from '@/ui/root-mark'
 
@@ -12,6 +13,7 @@ import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { savedProgram } from '@/features/programs/associations'
 import { askForRoot, noLongerRoot, tellOfRoot } from '@/features/sftp/root-wish'
 import { getSession, useFileSessions, type FileSession } from '@/features/sftp/store'
+import { fullName } from '@/features/hosts/full-name'
 import { useHosts } from '@/features/hosts/store'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
@@ -80,10 +82,12 @@ export function EditorTab({ tab }: { tab: Tab }) {
 const isRoot = ({ metadata }: Tab) => metadata.privilegeMode === 'elevated'
 
 function Title({ tab, path }: { tab: Tab; path: string }) {
-  const hostName = useHosts(({ hosts }) => hosts.get(tab.hostId ?? '')?.name) ?? tab.metadata.hostname
+  const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
   return (
     <>
-      <bdi className="max-w-48 shrink-0 truncate font-medium">{hostName}</bdi>
+      <span className="flex max-w-48 shrink-0 font-medium">
+        <Halves>{host ? fullName(host) : (tab.metadata.hostname ?? '')}</Halves>
+      </span>
       {isRoot(tab) && <RootMark title="This file is saved as root" />}
       <bdi title={path} className="truncate text-muted-foreground select-text">
         {path}

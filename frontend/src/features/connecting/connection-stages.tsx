@@ -10,6 +10,7 @@ import { focusPageNext } from '@/ui/focus'
 import { reportFailure } from '@/ui/notices'
 import { Spinner } from '@/ui/spinner'
 
+import { fullName } from '../hosts/full-name'
 import { HostDialog } from '../hosts/host-dialog'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
@@ -53,7 +54,7 @@ export function ConnectionStages({
   useKeepsFocus(isFocused, [asked])
   if (asked)
     return (
-      <Stage title="Sign in to" name={asked.host.name}>
+      <Stage title="Sign in to" name={fullName(asked.host)}>
         <OpeningAgent tabId={tab.id} isJumpHost={asked.host.id !== asked.target.id} />
         <LoginCard
           asked={asked}
@@ -115,7 +116,7 @@ function Connecting({
   )
   const route = host ? routeOf(host, hosts) : []
   return (
-    <Stage title="Connecting to" name={host?.name ?? tab.title}>
+    <Stage title="Connecting to" name={host ? fullName(host) : tab.title}>
       {/* Keystrokes that were meant for the shell must not press "Cancel". */}
       <ol
         aria-label="Route"
@@ -169,7 +170,8 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
         icon={hasFailed ? CircleAlert : Unplug}
         title={
           <>
-            {hasFailed ? 'Could not connect to' : 'Not connected to'} <bdi>{host?.name ?? tab.title}</bdi>
+            {hasFailed ? 'Could not connect to' : 'Not connected to'}{' '}
+            <bdi>{host ? fullName(host) : tab.title}</bdi>
           </>
         }
         text={errorMessage && <bdi>{reasonOf(errorMessage)}</bdi>}

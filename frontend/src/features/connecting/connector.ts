@@ -2,6 +2,7 @@ import { errorText, holdKeys } from '@/bridge'
 import type { Address } from '@/bridge/commands.gen'
 import { wasGivenUp } from '@/bridge/failure-texts'
 
+import { fullName } from '../hosts/full-name'
 import { iconIdOf } from '../hosts/icon-id'
 import { addressesTo, destinationText, movedText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
@@ -91,7 +92,7 @@ export function connectorOf(kind: SessionKind) {
 /** A tab that is about to connect to the host. */
 export function hostTab(type: SessionKind['type'], host: Host) {
   return {
-    title: useSessionStore.getState().generateUniqueTitle(host.name, host.id),
+    title: useSessionStore.getState().generateUniqueTitle(fullName(host), host.id),
     type,
     status: 'connecting' as const,
     hostId: host.id,

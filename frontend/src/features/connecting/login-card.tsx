@@ -7,6 +7,7 @@ import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
 import { listed } from '@/ui/words'
 
+import { fullName } from '../hosts/full-name'
 import { needsLogin } from '../hosts/remembered-logins'
 import { signInIdOf } from '../hosts/sign-in-id'
 import type { Host } from '../hosts/types'
@@ -130,7 +131,7 @@ const WhyAsked = ({
   <>
     {target.id !== host.id && (
       <p>
-        It is a jump host on the way to <bdi>"{target.name}"</bdi>.
+        It is a jump host on the way to <bdi>"{fullName(target)}"</bdi>.
       </p>
     )}
     {hasLostSignIn(host) && <p>The key or identity of this host isn't here.</p>}

@@ -2,6 +2,7 @@ import { useRef, type ComponentProps } from 'react'
 
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 
+import { fullName } from '../hosts/full-name'
 import { useDialogKeys } from '../prompts/quiet-keys'
 import { LoginCard } from './login-card'
 
@@ -28,7 +29,7 @@ export function LoginDialog(question: ComponentProps<typeof LoginCard>) {
     >
       <header className="flex items-start justify-between gap-2">
         <DialogTitle>
-          Sign in to <bdi>{asked.host.name}</bdi>
+          Sign in to <bdi>{fullName(asked.host)}</bdi>
         </DialogTitle>
         <DialogClose />
       </header>

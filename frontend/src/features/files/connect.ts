@@ -6,6 +6,7 @@ import { counted } from '@/ui/words'
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { followSession as editorsFollow, getFile } from '../editor/store'
+import { fullName } from '../hosts/full-name'
 import type { Host } from '../hosts/types'
 import { copiesOf, forgetCopies, handOverCopies, stopCopiesOf, takeCopies } from '../programs/copies'
 import { ask } from '../prompts/store'
@@ -77,7 +78,7 @@ async function openSession({ tabId, host, input }: Attempt): Promise<SftpSession
     input: { ...input, ...(continues && { continues }) },
   })
   const work = continues && info.isOtherMachine ? openWork(continues) : []
-  const question = { about: 'otherMachine', hostName: host.name, work } as const
+  const question = { about: 'otherMachine', hostName: fullName(host), work } as const
   if (work.length === 0 || (await ask(input.connectionId, question))) return info
   closeSession(info.sessionId)
   throw new Error('Connection cancelled')
@@ -94,7 +95,7 @@ async function open(attempt: Attempt) {
   const tab = getTab(tabId)
   if (!isWanted() || !tab) return void closeSession(sessionId)
 
-  const session = { info, hostId: host.id, hostName: host.name, tabId, isLost: false }
+  const session = { info, hostId: host.id, hostName: fullName(host), tabId, isLost: false }
   const currentDirectory = tab.metadata.currentDirectory ?? remoteHome
   putSession(session)
   browseSession(session, currentDirectory)

@@ -1,6 +1,7 @@
 import { Unplug } from 'lucide-react'
 
 import { Button } from '@/ui/button'
+import { Halves } from '@/ui/cut-text'
 import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
@@ -65,9 +66,9 @@ function ServerTitle({ session: { hostId, hostName, info } }: { session: FileSes
   return (
     <>
       <HostIcon os={os} />
-      <bdi className="truncate" title={`${info.username}@${info.hostname}`}>
-        {hostName}
-      </bdi>
+      <span className="flex min-w-0" title={`${info.username}@${info.hostname}`}>
+        <Halves>{hostName}</Halves>
+      </span>
       {info.privilegeMode === 'standard' && (
         <bdi className="shrink-2 truncate text-sm font-normal text-muted-foreground">{info.username}</bdi>
       )}

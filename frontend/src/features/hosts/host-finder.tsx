@@ -8,6 +8,7 @@ import { Finder } from '@/ui/finder'
 import { reportFailure } from '@/ui/notices'
 
 import { addressText } from './address'
+import { fullName } from './full-name'
 import { HostDialog } from './host-dialog'
 import { HostIcon } from './host-icon'
 import { inOwnOrder, searchHosts } from './search'
@@ -68,7 +69,7 @@ export function HostFinder({
           <div className="group/host grid h-full grid-cols-[16px_1fr_auto] items-center gap-3 px-2 @min-[400px]:grid-cols-[16px_1fr_1fr_auto]">
             <HostIcon os={host.os} />
             <span className="flex min-w-0 items-center gap-2">
-              <CutText className="font-medium">{host.name}</CutText>
+              <CutText className="font-medium">{fullName(host, true)}</CutText>
               {host.teamId && (
                 <CutText className="text-sm">{teamOf(host.teamId)?.name ?? host.share?.owner ?? ''}</CutText>
               )}

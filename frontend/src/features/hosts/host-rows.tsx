@@ -9,13 +9,21 @@ import { dropLook } from '@/ui/use-drop-target'
 import { counted } from '@/ui/words'
 
 import { addressText } from './address'
+import { fullName } from './full-name'
 import { HostIcon } from './host-icon'
 import type { Item } from './items'
 import { useFolderTarget } from './moving'
 import type { Folder, Host } from './types'
 
-export const Row = memo(function Row({ item }: { item: Exclude<Item, { reason: string }> }) {
-  return 'folder' in item ? <FolderRow {...item} /> : <HostRow host={item} />
+export const Row = memo(function Row({
+  item,
+  isFound,
+}: {
+  item: Exclude<Item, { reason: string }>
+  /** Whether it stands in a search through all folders. */
+  isFound: boolean
+}) {
+  return 'folder' in item ? <FolderRow {...item} /> : <HostRow host={item} isFound={isFound} />
 })
 
 function FolderRow({ folder, count }: { folder: Folder; count: number }) {
@@ -30,11 +38,15 @@ function FolderRow({ folder, count }: { folder: Folder; count: number }) {
   )
 }
 
-function HostRow({ host }: { host: Host }) {
+function HostRow({ host, isFound }: { host: Host; isFound: boolean }) {
   return (
     <div className={rowLook}>
       <HostIcon os={host.os} />
-      <Name {...host} note={host.share && `from ${host.share.owner}`} />
+      <Name
+        {...host}
+        name={isFound ? fullName(host, true) : host.name}
+        note={host.share && `from ${host.share.owner}`}
+      />
       <CutText className={classes(quietLook, 'font-terminal')}>{addressText(host)}</CutText>
       <TagsCell tags={host.tags} />
       <LastCell>{host.lastUsedAt ? <TimeAgo time={host.lastUsedAt} /> : ''}</LastCell>

@@ -8,6 +8,7 @@ import { SearchField } from '@/ui/search-field'
 import { itemLook } from '@/ui/surface'
 
 import { addressText } from './address'
+import { fullName } from './full-name'
 import { HostIcon } from './host-icon'
 import { searchHosts } from './search'
 import type { DraftProps } from './sign-in-fields'
@@ -30,7 +31,8 @@ export function JumpFields({ host, vault, draft: { jumpHostIds: ids }, change }:
   return (
     <FieldGroup label="Jump hosts">
       {ids.map((id, i) => {
-        const name = hosts.get(id)?.name ?? 'A host that was deleted'
+        const jumpHost = hosts.get(id)
+        const name = jumpHost ? fullName(jumpHost, true) : 'A host that was deleted'
         return (
           <div key={id} className="flex items-center gap-1">
             <span className="w-6 shrink-0 pl-2 text-muted-foreground tabular-nums">{i + 1}</span>
@@ -139,7 +141,7 @@ function HostPicker({
               onClick={() => pick(host.id)}
             >
               <HostIcon os={host.os} />
-              <CutText className="grow">{host.name}</CutText>
+              <CutText className="grow">{fullName(host, true)}</CutText>
               <CutText className="max-w-1/2 shrink-0 font-terminal text-sm">{addressText(host)}</CutText>
             </div>
           ))}

@@ -3,6 +3,7 @@ import { ShieldAlert, ShieldCheck, ShieldQuestion } from 'lucide-react'
 import { Button } from '@/ui/button'
 
 import { addressText } from '../hosts/address'
+import { fullName } from '../hosts/full-name'
 import { useHosts } from '../hosts/store'
 import { useVault } from '../records/vault-store'
 import { AskingAgent } from './asking-agent'
@@ -13,8 +14,9 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
   const { hostId, kind, hostName, hostname, port, hop, keyType, fingerprint, expected, identityId } =
     prompt.key
   const identity = useVault(({ entries }) => (identityId ? entries.get(identityId)?.label : undefined))
+  const host = useHosts(({ hosts }) => hosts.get(hostId))
   // A teammate can have written the key of another server into a team's record.
-  const isOwn = useHosts(({ hosts }) => !hosts.get(hostId)?.teamId)
+  const isOwn = !host?.teamId
   const isChanged = kind === 'changed'
   const [title, acceptance] = {
     firstUse: ['Trust this server?', 'Trust and connect'],
@@ -32,7 +34,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       title={title}
       description={
         <span className="flex flex-wrap items-baseline gap-x-2 wrap-anywhere">
-          <bdi className="font-medium text-foreground">{hostName}</bdi>
+          <bdi className="font-medium text-foreground">{host ? fullName(host) : hostName}</bdi>
           <bdi className="font-terminal text-sm select-text">
             {addressText({ host: hostname, port, username: '' })}
           </bdi>

@@ -4,6 +4,7 @@ import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { meansLost } from '@/bridge/failure-texts'
 
+import { fullName } from '../hosts/full-name'
 import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
 import { fileSessionOf } from '../session/tab-actions'
@@ -36,6 +37,7 @@ export const getSession = (sessionId: string): FileSession | undefined =>
 /** Learns of a session from its tab's record, which outlives the page. */
 export function restoreSession({ id, title, status, hostId, sftpSessionId, metadata }: Tab) {
   if (!sftpSessionId || !hostId || getSession(sftpSessionId)) return
+  const host = useHosts.getState().hosts.get(hostId)
   putSession({
     info: {
       sessionId: sftpSessionId,
@@ -47,7 +49,7 @@ export function restoreSession({ id, title, status, hostId, sftpSessionId, metad
       elevatedVia: (['sudo', 'doas'] as const).find(tool => tool === metadata.elevatedVia),
     },
     hostId,
-    hostName: useHosts.getState().hosts.get(hostId)?.name ?? title,
+    hostName: host ? fullName(host) : title,
     tabId: id,
     isLost: status !== 'connected',
   })
@@ -63,7 +65,11 @@ const tabsOf = (sessionId: string) =>
 export function hostOf(sessionId: string) {
   const [tab] = tabsOf(sessionId)
   const host = useHosts.getState().hosts.get(tab?.hostId ?? '')
-  return { host, name: host?.name ?? tab?.metadata.hostname ?? '', username: tab?.metadata.username }
+  return {
+    host,
+    name: host ? fullName(host) : (tab?.metadata.hostname ?? ''),
+    username: tab?.metadata.username,
+  }
 }
 
 /**
