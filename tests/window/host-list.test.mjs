@@ -5,7 +5,17 @@ import { drag } from './desktop.mjs'
 import { output, run, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre, valueOf } from './lists.mjs'
-import { changeSetting, findHost, focusIsIn, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
+import {
+  changeElsewhere,
+  changeSetting,
+  findHost,
+  focusIsIn,
+  focusIsOn,
+  pointer,
+  press,
+  stripIs,
+  write,
+} from './person.mjs'
 
 const hostTable = 'cache_encrypted_host'
 const folderTable = 'cache_encrypted_folder'
@@ -200,11 +210,15 @@ test("what can't be read stands last, hides nothing and can be deleted", async (
 })
 
 test('hosts of one name have their folders beside it in searches, on sign-in cards and in tabs', async () => {
-  for (const name of ['Acker', 'Birke'])
-    await storeHost('shop', {}, { folderId: await window.storeRecord(folderTable, { name }) })
+  const storeIn = async (folder, name) =>
+    storeHost(name, {}, { folderId: await window.storeRecord(folderTable, { name: folder }) })
+  await storeIn('Acker', 'shop')
+  const other = await storeIn('Birke', 'shop2')
   await window.reload()
   await listHasFocus()
   write('shop')
+  await rowsAre(window, 'shop*', 'shop2')
+  await changeElsewhere(window, other, { name: 'shop' })
   await rowsAre(window, 'shop · Acker*', 'shop · Birke')
   press('Return')
   await window.sees('Sign in to shop · Acker')

@@ -4,34 +4,34 @@ import { classes } from './classes'
 import { Tooltip } from './tooltip'
 
 /**
- * One line that somebody else has written. Where it doesn't fit it is cut, and whole in a tooltip. A name that may have
- * something beside it is cut in halves.
+ * One line that somebody else has written. Where it doesn't fit it is cut, and whole in a tooltip. With `inParts`
+ * each part of a name is cut by itself.
  */
 export function CutText({
   children,
   className,
-  inHalves,
+  inParts,
 }: {
   children: string
   className?: string
-  inHalves?: boolean
+  inParts?: boolean
 }) {
   const line = useRef<HTMLSpanElement>(null)
   const isCut = () =>
     [line.current!, ...line.current!.children].some(part => part.scrollWidth > part.clientWidth)
   return (
     <Tooltip text={<bdi className="wrap-anywhere">{children}</bdi>} showsIf={isCut}>
-      <span ref={line} className={classes(inHalves ? 'flex min-w-0' : 'truncate', className)}>
-        {inHalves ? <Halves>{children}</Halves> : <bdi>{children}</bdi>}
+      <span ref={line} className={classes(inParts ? 'flex min-w-0' : 'truncate', className)}>
+        {inParts ? <Parts>{children}</Parts> : <bdi>{children}</bdi>}
       </span>
     </Tooltip>
   )
 }
 
-/** Both halves of "web · Birke", for a flex box: a long name leaves the folder in sight. */
-export const Halves = ({ children }: { children: string }) =>
-  children.split(/ (?=· )/).map((half, i) => (
+/** The parts of "web · Birke (1)", for a flex box: a long one leaves the others in sight. */
+export const Parts = ({ children }: { children: string }) =>
+  children.split(/ (?=· |\(\d+\)$)/).map((part, i) => (
     <bdi key={i} className="max-w-max grow basis-0 truncate not-first:ml-1">
-      {half}
+      {part}
     </bdi>
   ))

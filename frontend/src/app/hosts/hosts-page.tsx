@@ -16,6 +16,7 @@ import { useVault } from '@/features/records/vault-store'
 import { Breadcrumb } from '@/features/hosts/breadcrumb'
 import { DeleteDialog } from '@/features/hosts/delete-dialog'
 import { FolderDialog } from '@/features/hosts/folder-dialog'
+import { fullName } from '@/features/hosts/full-name'
 import { HostDialog } from '@/features/hosts/host-dialog'
 import { Row } from '@/features/hosts/host-rows'
 import { canChange, hostsAmong, isHost, itemsIn, movableAmong, type Item } from '@/features/hosts/items'
@@ -144,7 +145,7 @@ export function HostsPage() {
               onDelete={() => ask({ kind: 'delete', ids: [item.id] })}
             />
           ) : (
-            <Row item={item} isFound={wanted !== ''} />
+            <Row item={item} hostName={wanted && isHost(item) ? fullName(item, true) : undefined} />
           )
         }
         menuOf={item =>

@@ -3,7 +3,7 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 import { callCommand, emitEventTo } from '@/bridge'
 import { meansLost, meansNoRight } from '@/bridge/failure-texts'
 import { Button } from '@/ui/button'
-import { Halves } from '@/ui/cut-text'
+import { Parts } from '@/ui/cut-text'
 import { reportFailure } from '@/ui/notices'
 import { RootMark } from '@/ui/root-mark'
 
@@ -86,7 +86,7 @@ function Title({ tab, path }: { tab: Tab; path: string }) {
   return (
     <>
       <span className="flex max-w-48 shrink-0 font-medium">
-        <Halves>{host ? fullName(host) : (tab.metadata.hostname ?? '')}</Halves>
+        <Parts>{host ? fullName(host) : (tab.metadata.hostname ?? '')}</Parts>
       </span>
       {isRoot(tab) && <RootMark title="This file is saved as root" />}
       <bdi title={path} className="truncate text-muted-foreground select-text">

@@ -121,7 +121,7 @@ export const TabButton = memo(function TabButton({
             <NameField tab={tab} title={title} onDone={() => setRenaming(false)} />
           ) : (
             <span className="flex min-w-0 items-center">
-              <CutText inHalves>{title}</CutText>
+              <CutText inParts>{title}</CutText>
               {panes > 1 && (
                 <span className="ml-1.5 flex shrink-0 items-center gap-0.5 text-sm tabular-nums @max-[150px]:hidden">
                   <Columns2 size={12} aria-hidden />

@@ -1,7 +1,7 @@
 import { Unplug } from 'lucide-react'
 
 import { Button } from '@/ui/button'
-import { Halves } from '@/ui/cut-text'
+import { Parts } from '@/ui/cut-text'
 import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
@@ -67,7 +67,7 @@ function ServerTitle({ session: { hostId, hostName, info } }: { session: FileSes
     <>
       <HostIcon os={os} />
       <span className="flex min-w-0" title={`${info.username}@${info.hostname}`}>
-        <Halves>{hostName}</Halves>
+        <Parts>{hostName}</Parts>
       </span>
       {info.privilegeMode === 'standard' && (
         <bdi className="shrink-2 truncate text-sm font-normal text-muted-foreground">{info.username}</bdi>

@@ -9,7 +9,6 @@ import { dropLook } from '@/ui/use-drop-target'
 import { counted } from '@/ui/words'
 
 import { addressText } from './address'
-import { fullName } from './full-name'
 import { HostIcon } from './host-icon'
 import type { Item } from './items'
 import { useFolderTarget } from './moving'
@@ -17,13 +16,13 @@ import type { Folder, Host } from './types'
 
 export const Row = memo(function Row({
   item,
-  isFound,
+  hostName,
 }: {
   item: Exclude<Item, { reason: string }>
-  /** Whether it stands in a search through all folders. */
-  isFound: boolean
+  /** What a host is called here. It depends on the other hosts too, so the row can't find it out by itself. */
+  hostName: string | undefined
 }) {
-  return 'folder' in item ? <FolderRow {...item} /> : <HostRow host={item} isFound={isFound} />
+  return 'folder' in item ? <FolderRow {...item} /> : <HostRow host={item} name={hostName ?? item.name} />
 })
 
 function FolderRow({ folder, count }: { folder: Folder; count: number }) {
@@ -38,15 +37,11 @@ function FolderRow({ folder, count }: { folder: Folder; count: number }) {
   )
 }
 
-function HostRow({ host, isFound }: { host: Host; isFound: boolean }) {
+function HostRow({ host, name }: { host: Host; name: string }) {
   return (
     <div className={rowLook}>
       <HostIcon os={host.os} />
-      <Name
-        {...host}
-        name={isFound ? fullName(host, true) : host.name}
-        note={host.share && `from ${host.share.owner}`}
-      />
+      <Name {...host} name={name} note={host.share && `from ${host.share.owner}`} />
       <CutText className={classes(quietLook, 'font-terminal')}>{addressText(host)}</CutText>
       <TagsCell tags={host.tags} />
       <LastCell>{host.lastUsedAt ? <TimeAgo time={host.lastUsedAt} /> : ''}</LastCell>
