@@ -124,7 +124,7 @@ export const activate = ({ userId }: Pick<Account, 'userId'>) =>
   callCommand('cache_set_active_user_verified', { userId })
 
 export const deviceIsFull =
-  'This device already holds two accounts. Remove one of them from the list of accounts or in its settings first.'
+  "This device already holds two accounts. Whether one is removed is for its owner to decide: an account on a server comes back at the next sign-in, except for what wasn't synced, but a vault that is only on this device is gone for good."
 
 export async function createAccount(name: string, password: string | null) {
   const input = { password, displayName: name.trim() || null }
