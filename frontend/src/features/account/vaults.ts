@@ -145,9 +145,12 @@ export async function createAccount(name: string, password: string | null) {
 
 /**
  * Removes an account with all that this device keeps of it, and with the last account also the old copies of the cache.
+ * Whoever signs in to it again is asked about auto-unlock again.
  */
 export async function removeAccount(userId: string) {
   await callCommand('accounts_remove', { userId })
+  const { [userId]: choice, ...others } = useSettingsStore.getState().autoUnlockByUser
+  if (choice !== undefined) await changeSetting('autoUnlockByUser', others)
   await callCommand('accounts_list')
     .then(left => left.length === 0 && callCommand('cache_wipe_local_data', { userId }))
     .catch(() => {}) // the account is gone all the same
