@@ -20,8 +20,7 @@ export const syncedKeys = [
   'sshKeepalive',
 ] as const satisfies (keyof Settings)[]
 
-type Key = (typeof syncedKeys)[number]
-type Values = Partial<Record<Key, unknown>>
+type Values = Record<string, unknown>
 
 /** Members that this version doesn't know stay as they are. */
 interface Content {
@@ -30,21 +29,33 @@ interface Content {
 }
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
-const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null
+const isGroup = (value: unknown): value is Values => typeof value === 'object' && value !== null
+/** A value that this version doesn't know changes nothing here. */
+const readable = (values: unknown, here: Values): Values =>
+  Object.fromEntries(syncedKeys.map(key => [key, settings[key].read((values as Values)[key]) ?? here[key]]))
 const agreedKey = (userId: string) => `settings_synced:${userId}`
 
-/** The first time no values are agreed on yet, and the server's win. */
-export function compare(here: Values, agreed: Values | undefined, served: Values) {
-  const up: Values = {}
-  const down: Values = {}
-  for (const key of syncedKeys) {
-    const there = settings[key].read(served[key])
-    if (isSame(here[key], there)) continue
-    if (!(key in served) || (agreed && !isSame(here[key], agreed[key])))
-      up[key] = isGroup(here[key]) && isGroup(served[key]) ? { ...served[key], ...here[key] } : here[key]
-    else if (there !== undefined) down[key] = there
-  }
-  return { up, down }
+/**
+ * What holds from now on, on this device and on the server. The first time nothing is agreed on yet, and the server's
+ * values win. What nobody has chosen isn't sent, as somebody may have chosen it on another device. The members of a group
+ * are settled one by one: whoever has only enlarged the terminal's text hasn't chosen its font.
+ */
+function settle(here: unknown, agreed: unknown, served: unknown, initial: unknown) {
+  const settled = { here, served }
+  if (isGroup(initial))
+    for (const name of Object.keys(initial)) {
+      const [ours, past, theirs, first] = [here, agreed, served, initial].map(
+        group => (group as Values)?.[name],
+      )
+      const member = settle(ours, past, theirs, first)
+      settled.here = { ...(settled.here as Values), [name]: member.here }
+      if (member.served !== undefined)
+        settled.served = { ...(settled.served as Values), [name]: member.served }
+    }
+  else if (served === undefined) settled.served = isSame(here, initial) ? undefined : here
+  else if (agreed === undefined || isSame(here, agreed)) settled.here = served
+  else settled.served = here
+  return settled
 }
 
 async function open(userId: string, record: ServerRecord | null): Promise<Content> {
@@ -98,15 +109,18 @@ export async function syncSettings(run: SyncRun): Promise<boolean> {
 
   run.check()
   const here: Values = Object.fromEntries(syncedKeys.map(key => [key, useSettingsStore.getState()[key]]))
-  const { up, down } = compare(here, agreed, content.values)
-  await Promise.all(Object.entries(down).map(([key, value]) => changeSetting(key as Key, value as never)))
-  const going = Object.keys(up) as Key[]
+  const initial = Object.fromEntries(syncedKeys.map(key => [key, settings[key].initial]))
+  const settled = settle(here, agreed, content.values, initial)
+  const now = readable(settled.here, here)
+  await Promise.all(
+    syncedKeys.filter(key => !isSame(now[key], here[key])).map(key => changeSetting(key, now[key] as never)),
+  )
   const added = (await run.extensions?.exchange(content)) ?? {}
-  if (going.length > 0 || Object.keys(added).length > 0) {
-    // The values that came from the server are noted as agreed on even if the upload then fails.
-    await agree({ ...here, ...down, ...Object.fromEntries(going.map(key => [key, agreed?.[key]])) })
-    if (!(await store(run, { ...content, ...added, values: { ...content.values, ...up } }))) return false
+  if (!isSame(settled.served, content.values) || Object.keys(added).length > 0) {
+    // Until the server has what was changed here, the devices agree on what it has.
+    await agree(readable(settle(here, here, content.values, initial).here, here))
+    if (!(await store(run, { ...content, ...added, values: settled.served as Values }))) return false
   }
-  await agree({ ...here, ...down })
+  await agree(now)
   return true
 }
