@@ -30,9 +30,9 @@ interface Content {
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 const isGroup = (value: unknown): value is Values => typeof value === 'object' && value !== null
-/** A value that this version doesn't know changes nothing here. */
-const readable = (values: unknown, here: Values): Values =>
-  Object.fromEntries(syncedKeys.map(key => [key, settings[key].read((values as Values)[key]) ?? here[key]]))
+/** A setting that this version can't read stays as it is here. */
+const readable = (values: Values, here: Values): Values =>
+  Object.fromEntries(syncedKeys.map(key => [key, settings[key].read(values[key]) ?? here[key]]))
 const agreedKey = (userId: string) => `settings_synced:${userId}`
 
 /**
@@ -40,21 +40,17 @@ const agreedKey = (userId: string) => `settings_synced:${userId}`
  * values win. What nobody has chosen isn't sent, as somebody may have chosen it on another device. The members of a group
  * are settled one by one: whoever has only enlarged the terminal's text hasn't chosen its font.
  */
-function settle(here: unknown, agreed: unknown, served: unknown, initial: unknown) {
-  const settled = { here, served }
-  if (isGroup(initial))
-    for (const name of Object.keys(initial)) {
-      const [ours, past, theirs, first] = [here, agreed, served, initial].map(
-        group => (group as Values)?.[name],
-      )
-      const member = settle(ours, past, theirs, first)
-      settled.here = { ...(settled.here as Values), [name]: member.here }
-      if (member.served !== undefined)
-        settled.served = { ...(settled.served as Values), [name]: member.served }
-    }
-  else if (served === undefined) settled.served = isSame(here, initial) ? undefined : here
-  else if (agreed === undefined || isSame(here, agreed)) settled.here = served
-  else settled.served = here
+function settle(here: Values, agreed: Values | undefined, served: Values | undefined, initial: Values) {
+  const settled = { here: { ...here }, served: { ...served } }
+  for (const [key, first] of Object.entries(initial)) {
+    const [ours, past, theirs] = [here[key], agreed?.[key], served?.[key]]
+    if (isGroup(first)) {
+      const group = settle(ours as Values, past as Values, theirs as Values, first)
+      settled.here[key] = group.here
+      if (Object.keys(group.served).length > 0) settled.served[key] = group.served
+    } else if (theirs !== undefined && (past === undefined || isSame(ours, past))) settled.here[key] = theirs
+    else if (theirs !== undefined || !isSame(ours, first)) settled.served[key] = ours
+  }
   return settled
 }
 
@@ -119,7 +115,7 @@ export async function syncSettings(run: SyncRun): Promise<boolean> {
   if (!isSame(settled.served, content.values) || Object.keys(added).length > 0) {
     // Until the server has what was changed here, the devices agree on what it has.
     await agree(readable(settle(here, here, content.values, initial).here, here))
-    if (!(await store(run, { ...content, ...added, values: settled.served as Values }))) return false
+    if (!(await store(run, { ...content, ...added, values: settled.served }))) return false
   }
   await agree(now)
   return true
