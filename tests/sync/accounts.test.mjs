@@ -45,6 +45,15 @@ test('whatever is cut while the password changes, the one that the server holds 
   }
 })
 
+test('an account that was removed from the device is asked about auto-unlock again', async t => {
+  const email = `${randomUUID()}@example.org`
+  const a = await (await newDevice(t, standIn)).signUpAs(email)
+  await a.start()
+  await a.call('cache_clear_active_user')
+  await a.vaults.removeAccount(a.userId)
+  assert.equal(await a.signIn.signInWithPassword(email, a.password), '/auth/auto-unlock')
+})
+
 test('a mailed code whose answer was lost is spent, and the password leads on', async t => {
   const email = `${randomUUID()}@example.org`
   const a = await newDevice(t, standIn)

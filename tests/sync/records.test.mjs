@@ -397,6 +397,28 @@ test("settings come down the first time, and later each device's own changes go 
   ])
 })
 
+test('what nobody has chosen on a new computer replaces nothing that was chosen on the old one', async t => {
+  const [old, fresh] = await devicesOfOneAccount(t, 2)
+  const settingsOf = device => device.settings.useSettingsStore.getState()
+  const change = (device, key, value) => device.settings.changeSetting(key, value)
+  const { terminal } = settingsOf(old)
+  await change(old, 'startPage', 'vault')
+  await change(old, 'terminal', { ...terminal, fontSize: 11, scrollback: 50_000 })
+  await change(fresh, 'terminal', { ...terminal, fontSize: 16 })
+  for (const device of [fresh, old]) {
+    await change(device, 'settingsSync', true)
+    await syncInTurn(device)
+  }
+  const both = () => [old, fresh].map(settingsOf).map(({ startPage, terminal }) => ({ startPage, terminal }))
+  const chosen = { startPage: 'vault', terminal: { ...terminal, fontSize: 16, scrollback: 50_000 } }
+  await syncInTurn(fresh)
+  assert.deepEqual(both(), [chosen, chosen])
+
+  await change(old, 'startPage', 'hosts') // as it was at first
+  await syncInTurn(old, fresh)
+  assert.deepEqual(both(), Array(2).fill({ ...chosen, startPage: 'hosts' }))
+})
+
 test('only the server says that a session has ended', async t => {
   const email = `${randomUUID()}@example.org`
   const a = await (await newDevice(t, standIn)).signUpAs(email)

@@ -53,7 +53,9 @@ test('a second account has hosts of its own, and there is no room for a third', 
   await fromMenu('Work', 'Other accounts')
   await window.click('link', 'Use without an account')
   await create('Third')
-  await window.sees('This device already holds two accounts.')
+  await window.sees(
+    'This device already holds two accounts. Whether one is removed is for its owner to decide',
+  )
   await window.click('link', 'Back')
   await window.click('button', 'Home')
   await window.sees('router')

@@ -84,8 +84,11 @@ test('a session that has ended leads to the sign-in page, and a forgotten passwo
   }
   await recover(`${'abandon '.repeat(23)}art`)
   await window.sees('This recovery key does not open this vault.')
+  const numbered = words.split(' ').map((word, i) => `${i + 1}. ${word}`)
+  await recover(numbered.with(11, '12. zebrra').join(', '))
+  await window.sees('A word is misspelt, or not in its place.')
   relay.fault = ({ path }) => path === '/api/encryption/complete-recovery' && 'lose-answer'
-  await recover(words)
+  await recover(numbered.join(', '))
   await window.sees('The server could not be reached')
   relay.fault = () => {}
   await window.click('button', 'Recover and unlock')

@@ -120,6 +120,9 @@ export const isFolderAfterAll = (text: string) =>
 
 export const meansWrongPassword = (text: string) => text.includes('Wrong password')
 
+/** Whether words aren't a recovery key at all. Part of each key is a checksum, so one wrong word is enough. */
+export const isNoRecoveryKey = (text: string) => text === 'Recovery key operation failed.'
+
 /** Whether the password of the account was refused that protects something else, such as an export. */
 export const isAboutAccountPassword = (text: string) =>
   [

@@ -217,46 +217,60 @@ export async function lock(account: Account, tabs: KeptTab[]) {
  */
 export async function dropEndedSession(userId: string, end: SessionEnd, next?: Stage): Promise<void> {
   const check = watchAccount('closing the account')
-  const waitFor = async (what: string, isOver: Promise<unknown>) => {
-    const notice = toast.warning('This device was signed out', {
-      description: `The vault closes as soon as ${what}.`,
-      duration: Infinity,
-    })
-    await isOver.finally(() => toast.dismiss(notice))
-    check()
-  }
-  // A session that was merely lost can be revoked while this waits. At the start no vault is open, and nothing waits.
+  // A session that was merely lost can be revoked while this waits.
   const isRevoked = () => end === 'revoked' || useServerStore.getState().sessionEnd === 'revoked'
-  const wouldCutOff = async () => !isRevoked() && (await isInUse())
-  const nothingIsInUse = async () => {
-    do {
-      await new Promise(resolve => setTimeout(resolve, betweenLooks))
-      check()
-    } while (await wouldCutOff())
-  }
-  if (useAccount.getState().account && (await wouldCutOff()))
-    await waitFor('you have closed your terminals, files and port forwards', nothingIsInUse())
+  // At the start no vault is open, and nothing is cut off.
+  if (useAccount.getState().account) await untilNothingIsCutOff(isRevoked, check)
   // A keyring that refuses must not leave the vault open. The next start finds out anew that the session has ended.
   const goOn = (failure: unknown) => console.error('[Guard] Could not forget the session:', failure)
   if (isRevoked()) {
     const { forgetOfflineCopy } = await import('@/features/account/offline-copy')
     await forgetOfflineCopy(userId).catch(goOn)
   }
-  await useSessionStore.getState().initialize()
-  for (;;) {
-    const keptWindow = await closeOtherWindows()
-    if (keptWindow) await waitFor('you close the window with unsaved changes', windowCloses(keptWindow))
-    else if (unsavedHere().length > 0)
-      await waitFor(`your changes in ${listed(unsavedHere())} are saved or dropped`, nothingIsUnsavedHere())
-    else break
-  }
+  await untilNothingIsLost(check)
   // Only now: without its token the device no longer hears that the session was revoked, also when its page loads anew.
   await callCommand('keychain_delete_token', { userId }).catch(goOn)
   await callCommand('cache_clear_active_user').catch(goOn)
   return closeVault(next)
 }
 
-const betweenLooks = 2000
+/** Shows what the person has to do before the vault closes, until they have done it. */
+async function tellUntilDone(what: string, isDone: Promise<unknown>) {
+  const notice = toast.warning('This device was signed out', {
+    description: `The vault closes as soon as ${what}.`,
+    duration: Infinity,
+  })
+  await isDone.finally(() => toast.dismiss(notice))
+}
+
+async function untilNothingIsCutOff(isRevoked: () => boolean, check: () => void) {
+  const wouldCutOff = async () => {
+    const isSo = !isRevoked() && (await isInUse())
+    check()
+    return isSo
+  }
+  const isDone = async () => {
+    do await new Promise(resolve => setTimeout(resolve, 2000))
+    while (await wouldCutOff())
+  }
+  if (await wouldCutOff())
+    await tellUntilDone('you have closed your terminals, files and port forwards', isDone())
+}
+
+async function untilNothingIsLost(check: () => void) {
+  await useSessionStore.getState().initialize()
+  for (;;) {
+    const keptWindow = await closeOtherWindows()
+    if (keptWindow) await tellUntilDone('you close the window with unsaved changes', windowCloses(keptWindow))
+    else if (unsavedHere().length > 0)
+      await tellUntilDone(
+        `your changes in ${listed(unsavedHere())} are saved or dropped`,
+        nothingIsUnsavedHere(),
+      )
+    else return
+    check()
+  }
+}
 
 /** Whether closing the vault would cut something off, in whichever window. The same things hold up an update. */
 async function isInUse(): Promise<boolean> {

@@ -9,10 +9,7 @@ export const passwordFault = (password: string): string =>
 export const repeatFault = (password: string, repeated: string): string =>
   password === repeated ? '' : 'Passwords do not match'
 
-/** The words of a recovery key that somebody has typed, whatever the spaces and capitals. */
-export const recoveryWords = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
+/** The words of a recovery key that somebody has typed, whatever stands between them, such as their numbers. */
+export const recoveryWords = (text: string) => text.toLowerCase().match(/[a-z]+/g) ?? []
 
-export function isRecoveryKey(text: string): boolean {
-  const words = recoveryWords(text)
-  return words.length === 24 && words.every(word => /^[a-z]+$/.test(word))
-}
+export const isRecoveryKey = (text: string) => recoveryWords(text).length === 24

@@ -86,10 +86,7 @@ export function RecoverPage() {
 
 export function RecoveryWordsField({ value, onChange }: { value: string; onChange: (text: string) => void }) {
   return (
-    <Field
-      label="Recovery key"
-      hint={`${counted(recoveryWords(value).length, 'word')} of 24, without their numbers`}
-    >
+    <Field label="Recovery key" hint={`${counted(recoveryWords(value).length, 'word')} of 24`}>
       <TextArea
         {...secretField}
         autoFocus

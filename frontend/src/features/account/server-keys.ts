@@ -1,5 +1,6 @@
 // The keys that a server keeps for an account, all sealed: making them, and sealing them anew.
-import { callCommand, type Commands } from '@/bridge'
+import { callCommand, errorText, type Commands } from '@/bridge'
+import { isNoRecoveryKey } from '@/bridge/failure-texts'
 import { toast } from '@/ui/notices'
 
 import { register, stepUp } from '../server/auth'
@@ -132,8 +133,12 @@ export async function recoverVault(userId: string, flowId: string, words: string
     recoveryKeyMnemonic: recoveryWords(words).join(' '),
     recoveryBlob: bytesOf(sealed.recoveryBlob),
     recoveryNonce: bytesOf(sealed.recoveryNonce),
-  }).catch(() => {
-    throw new Error('This recovery key does not open this vault.')
+  }).catch(failure => {
+    throw new Error(
+      isNoRecoveryKey(errorText(failure))
+        ? 'A word is misspelt, or not in its place. Compare each of them with your list.'
+        : 'This recovery key does not open this vault.',
+    )
   })
   const dekVersion = (await checkSetup(userId)).dekVersion ?? 1
   const purpose = 'complete-recovery'

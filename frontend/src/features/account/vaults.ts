@@ -124,7 +124,7 @@ export const activate = ({ userId }: Pick<Account, 'userId'>) =>
   callCommand('cache_set_active_user_verified', { userId })
 
 export const deviceIsFull =
-  'This device already holds two accounts. Remove one of them from the list of accounts or in its settings first.'
+  "This device already holds two accounts. Whether one is removed is for its owner to decide: an account on a server comes back at the next sign-in, except for what wasn't synced, but a vault that is only on this device is gone for good."
 
 export async function createAccount(name: string, password: string | null) {
   const input = { password, displayName: name.trim() || null }
@@ -145,9 +145,12 @@ export async function createAccount(name: string, password: string | null) {
 
 /**
  * Removes an account with all that this device keeps of it, and with the last account also the old copies of the cache.
+ * Whoever signs in to it again is asked about auto-unlock again.
  */
 export async function removeAccount(userId: string) {
   await callCommand('accounts_remove', { userId })
+  const { [userId]: choice, ...others } = useSettingsStore.getState().autoUnlockByUser
+  if (choice !== undefined) await changeSetting('autoUnlockByUser', others)
   await callCommand('accounts_list')
     .then(left => left.length === 0 && callCommand('cache_wipe_local_data', { userId }))
     .catch(() => {}) // the account is gone all the same

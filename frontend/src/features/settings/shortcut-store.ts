@@ -101,6 +101,8 @@ export function useShortcutKeys() {
 }
 
 function press(event: KeyboardEvent) {
+  // An input method goes on composing in the field that had the focus: what is typed in the next one would be lost.
+  if (event.isComposing) return
   const keys = keysOf(event)
   const action = keys && actionOf(keys)
   const handler = action && useShortcutStore.getState().handlers[action]

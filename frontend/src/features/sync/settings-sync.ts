@@ -20,8 +20,7 @@ export const syncedKeys = [
   'sshKeepalive',
 ] as const satisfies (keyof Settings)[]
 
-type Key = (typeof syncedKeys)[number]
-type Values = Partial<Record<Key, unknown>>
+type Values = Record<string, unknown>
 
 /** Members that this version doesn't know stay as they are. */
 interface Content {
@@ -30,21 +29,29 @@ interface Content {
 }
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
-const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null
+const isGroup = (value: unknown): value is Values => typeof value === 'object' && value !== null
+/** A setting that this version can't read stays as it is here. */
+const readable = (values: Values, here: Values): Values =>
+  Object.fromEntries(syncedKeys.map(key => [key, settings[key].read(values[key]) ?? here[key]]))
 const agreedKey = (userId: string) => `settings_synced:${userId}`
 
-/** The first time no values are agreed on yet, and the server's win. */
-export function compare(here: Values, agreed: Values | undefined, served: Values) {
-  const up: Values = {}
-  const down: Values = {}
-  for (const key of syncedKeys) {
-    const there = settings[key].read(served[key])
-    if (isSame(here[key], there)) continue
-    if (!(key in served) || (agreed && !isSame(here[key], agreed[key])))
-      up[key] = isGroup(here[key]) && isGroup(served[key]) ? { ...served[key], ...here[key] } : here[key]
-    else if (there !== undefined) down[key] = there
+/**
+ * What holds from now on, on this device and on the server. The first time nothing is agreed on yet, and the server's
+ * values win. What nobody has chosen isn't sent, as somebody may have chosen it on another device. The members of a group
+ * are settled one by one: whoever has only enlarged the terminal's text hasn't chosen its font.
+ */
+function settle(here: Values, agreed: Values | undefined, served: Values | undefined, initial: Values) {
+  const settled = { here: { ...here }, served: { ...served } }
+  for (const [key, first] of Object.entries(initial)) {
+    const [ours, past, theirs] = [here[key], agreed?.[key], served?.[key]]
+    if (isGroup(first)) {
+      const group = settle(ours as Values, past as Values, theirs as Values, first)
+      settled.here[key] = group.here
+      if (Object.keys(group.served).length > 0) settled.served[key] = group.served
+    } else if (theirs !== undefined && (past === undefined || isSame(ours, past))) settled.here[key] = theirs
+    else if (theirs !== undefined || !isSame(ours, first)) settled.served[key] = ours
   }
-  return { up, down }
+  return settled
 }
 
 async function open(userId: string, record: ServerRecord | null): Promise<Content> {
@@ -98,15 +105,18 @@ export async function syncSettings(run: SyncRun): Promise<boolean> {
 
   run.check()
   const here: Values = Object.fromEntries(syncedKeys.map(key => [key, useSettingsStore.getState()[key]]))
-  const { up, down } = compare(here, agreed, content.values)
-  await Promise.all(Object.entries(down).map(([key, value]) => changeSetting(key as Key, value as never)))
-  const going = Object.keys(up) as Key[]
+  const initial = Object.fromEntries(syncedKeys.map(key => [key, settings[key].initial]))
+  const settled = settle(here, agreed, content.values, initial)
+  const now = readable(settled.here, here)
+  await Promise.all(
+    syncedKeys.filter(key => !isSame(now[key], here[key])).map(key => changeSetting(key, now[key] as never)),
+  )
   const added = (await run.extensions?.exchange(content)) ?? {}
-  if (going.length > 0 || Object.keys(added).length > 0) {
-    // The values that came from the server are noted as agreed on even if the upload then fails.
-    await agree({ ...here, ...down, ...Object.fromEntries(going.map(key => [key, agreed?.[key]])) })
-    if (!(await store(run, { ...content, ...added, values: { ...content.values, ...up } }))) return false
+  if (!isSame(settled.served, content.values) || Object.keys(added).length > 0) {
+    // Until the server has what was changed here, the devices agree on what it has.
+    await agree(readable(settle(here, here, content.values, initial).here, here))
+    if (!(await store(run, { ...content, ...added, values: settled.served }))) return false
   }
-  await agree({ ...here, ...down })
+  await agree(now)
   return true
 }
