@@ -33,7 +33,7 @@ test.each([
   ['a\n', 'a\nlast\n'],
   ['a\r\n', 'a\r\nlast\r\n'],
   ['a', 'alast'],
-  ['', 'last'],
+  ['', 'last\n'],
 ])('a line added at the end of %j is ended as the last one was', (content, edited) => {
   const buffer = new TextBuffer('/etc/cron.d/backup', content, () => {})
   buffer.view.dispatch({ changes: { from: buffer.view.state.doc.length, insert: 'last' } })

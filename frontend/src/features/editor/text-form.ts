@@ -3,7 +3,10 @@ export interface TextForm {
   hasByteOrderMark: boolean
   /** In a mixed file only "\n" ends a line, and each "\r" stays where it is, as a character. */
   lineEnding: 'LF' | 'CRLF' | 'mixed'
-  /** The last line has a line end too. It stays so when somebody adds a line: cron ignores a whole file without. */
+  /**
+   * The last line has a line end too. It stays so when somebody adds a line, and a new file gets one: cron ignores a whole
+   * file without.
+   */
   endsLastLine: boolean
 }
 
@@ -13,7 +16,7 @@ const byteOrderMark = '\uFEFF'
 export function takeApart(content: string): { text: string; form: TextForm } {
   const hasByteOrderMark = content.startsWith(byteOrderMark)
   const text = hasByteOrderMark ? content.slice(1) : content
-  const endsLastLine = text.endsWith('\n')
+  const endsLastLine = !text || text.endsWith('\n')
   if (!text.includes('\r')) return { text, form: { hasByteOrderMark, lineEnding: 'LF', endsLastLine } }
   const isMixed = /\r(?!\n)|(?<!\r)\n/.test(text)
   if (isMixed) return { text, form: { hasByteOrderMark, lineEnding: 'mixed', endsLastLine } }
