@@ -161,6 +161,7 @@ test.each([
   ['all:\n\tcc a.c\n', '\t'],
   ['def f():\n    pass\n', '    '],
   ['a:\n  b:\n    c: 1\n', '  '],
+  ['a:\n  b: 1\n  c: |\n\tpasted\n', '  '],
 ])('%j goes on with its own indentation', (text, step) => expect(indentationOf(text)).toBe(step))
 
 test('a letter under a pile of marks is drawn with few of them, and saved with all', () => {

@@ -32,8 +32,9 @@ export function putTogether(text: string, form: TextForm): string {
   return hasByteOrderMark ? byteOrderMark + lines : lines
 }
 
-/** One step of indentation as the file has it: a makefile breaks on blanks, YAML on tabs. */
+/** One step of indentation as most lines of the file have it: a makefile breaks on blanks, YAML on tabs. */
 export function indentationOf(text: string): string {
-  if (/^\t/m.test(text)) return '\t'
+  const linesWith = (start: RegExp) => text.match(start)?.length ?? 0
+  if (linesWith(/^\t/gm) > linesWith(/^ {2}/gm)) return '\t'
   return /^ {4}\S/m.test(text) && !/^ {2}\S/m.test(text) ? '    ' : '  '
 }
