@@ -249,10 +249,14 @@ export async function save(
 /** False if a text isn't saved. Its editor shows then, and says why. */
 export async function saveAll(ids: readonly string[]): Promise<boolean> {
   await Promise.all(ids.map(id => save(id)))
+  // A save that was under way already is followed by another one for what was typed since.
+  while (isSaving(ids)) await savesUnderWayIn(ids)
   const [unsaved] = unsavedIds([...ids])
   if (unsaved && unsaved !== localFileId) await sessions().setActiveTab(unsaved)
   return !unsaved
 }
+
+const isSaving = (ids: readonly string[]) => ids.some(id => getFile(id)?.busy === 'saving')
 
 /** The longest that somebody who closes an editor waits for its save. */
 const patience = 3000
@@ -262,9 +266,8 @@ const patience = 3000
  * of them does.
  */
 export function savesUnderWayIn(ids: readonly string[]): Promise<void> | undefined {
-  const isSaving = () => ids.some(id => getFile(id)?.busy === 'saving')
-  if (!isSaving()) return undefined
-  return until(useFileEditorStore, () => !isSaving(), patience)
+  if (!isSaving(ids)) return undefined
+  return until(useFileEditorStore, () => !isSaving(ids), patience)
 }
 
 export const dropQuestion = (id: string) => change(id, { question: undefined })
