@@ -11,7 +11,7 @@ test('unsaved text that comes late from another window leaves what was typed her
   const tab = { id: 't', metadata: { fileSessionId: 's', remotePath: '/notes' } } as Tab
   useSessionStore.setState({ state: { windows: {}, tabs: { t: tab }, version: 1 } })
   const put = (changed: string) =>
-    unpackFile(tab, { text: { content: 'a\n', changed, anchor: 0, head: 0 }, stamp: null }, () => true)
+    unpackFile(tab, { text: { content: 'a\n', changed, stamp: null, anchor: 0, head: 0 } }, () => true)
   await put('typed here\n')
   await put('typed there\n')
   const { view } = getFile('t')!.buffer!
@@ -43,8 +43,8 @@ test.each([
       return tab
     }
     initFileSavedListener()
-    const text = { content: 'a\n', changed: 'b\n', anchor: 0, head: 0 }
-    await unpackFile(show('lost'), { text, stamp: null }, () => true)
+    const text = { content: 'a\n', changed: 'b\n', stamp: null, anchor: 0, head: 0 }
+    await unpackFile(show('lost'), { text }, () => true)
     await save('t')
     expect(getFile('t')!.failure?.text).toBe(failure)
     if (place !== 'here') {

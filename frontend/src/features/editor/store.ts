@@ -21,8 +21,6 @@ import type { PackedText, TextBuffer, Version } from './text-buffer'
 export interface EditorFile extends Place {
   /** Once the file was read. */
   buffer?: TextBuffer
-  /** Of the text that was read or saved last. */
-  stamp: Stamp | null
   isDirty: boolean
   busy?: 'loading' | 'saving'
   /** A save that has failed is made again with the text of that time, and not with what was typed since. */
@@ -107,20 +105,20 @@ export const openLocalFile = (path: string) => open(localFileId, { path })
 
 function open(id: string, place: Place) {
   if (getFile(id)) return
-  const file = { ...place, stamp: null, isDirty: false }
+  const file = { ...place, isDirty: false }
   useFileEditorStore.setState(({ files }) => ({ files: { ...files, [id]: file } }))
   void load(id)
 }
 
 /** An editor on its way to another window. */
-export interface PackedFile extends Pick<EditorFile, 'stamp' | 'isBehind' | 'failure'> {
+export interface PackedFile extends Pick<EditorFile, 'isBehind' | 'failure'> {
   text: PackedText
 }
 
 /** Gives nothing while the file hasn't been read yet. */
 export function packFile(id: string): PackedFile | undefined {
-  const { buffer, stamp = null, isBehind, failure } = getFile(id) ?? {}
-  return buffer && { text: buffer.pack(), stamp, isBehind, failure }
+  const { buffer, isBehind, failure } = getFile(id) ?? {}
+  return buffer && { text: buffer.pack(), isBehind, failure }
 }
 
 export async function unpackFile({ id }: Tab, { text, ...packed }: PackedFile, isWanted: () => boolean) {
@@ -152,14 +150,14 @@ function change(id: string, part: Partial<EditorFile>) {
 
 function fail(
   id: string,
-  { sessionId }: Place,
+  { sessionId, buffer }: EditorFile,
   of: 'loading' | 'saving',
   failure: unknown,
   unsent?: Version,
 ) {
   const text = errorText(failure)
   change(id, { busy: undefined, failure: { of, text, unsent } })
-  if (hasWrittenPart(text)) change(id, { stamp: null }) // half a save may be replaced unasked
+  if (hasWrittenPart(text) && buffer) buffer.stamp = null // half a save may be replaced unasked
   if (sessionId) noteFailure(sessionId, text)
 }
 
@@ -168,7 +166,8 @@ const pathOf = async ({ sessionId, path }: Place) =>
   sessionId ? callCommand('sftp_resolve_link', { sessionId, path }).catch(() => path) : path
 
 /** The editor's text is now that of the file at this path. */
-function settle(id: string, part: Pick<EditorFile, 'path' | 'buffer' | 'stamp'>) {
+function settle(id: string, part: { path: string; buffer: TextBuffer }, stamp: Stamp) {
+  part.buffer.stamp = stamp
   change(id, { ...part, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
   const { path: remotePath } = part
   const before = sessions().getTab(id)?.metadata.remotePath
@@ -198,7 +197,7 @@ export async function load(id: string) {
 
     file.buffer?.load(content)
     const buffer = file.buffer ?? new TextBuffer(file.path, content, isDirty => setDirty(id, isDirty))
-    settle(id, { path, buffer, stamp })
+    settle(id, { path, buffer }, stamp)
   } catch (failure) {
     if (isStillOpen()) fail(id, file, 'loading', failure)
   }
@@ -222,10 +221,10 @@ export async function save(
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
     if (overwrite) path = await pathOf(file)
-    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : file.stamp)
+    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : buffer.stamp)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
-      settle(id, { path, buffer, stamp })
+      settle(id, { path, buffer }, stamp)
     }
     if (sessionId) announceSave({ sessionId, remotePath: path, originTabId: id })
     else readAgain({ folder: parentOf(path), local: true })

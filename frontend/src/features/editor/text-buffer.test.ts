@@ -1,6 +1,6 @@
-import { undo } from '@codemirror/commands'
+import { redo, undo } from '@codemirror/commands'
 import { language } from '@codemirror/language'
-import { Text } from '@codemirror/state'
+import { Text, type StateCommand } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { expect, test, vi } from 'vitest'
 
@@ -108,6 +108,26 @@ test('a text that gave way to that of the file comes back by one undo, as unsave
   expect([buffer.version().content, isDirty]).toEqual(['A\r\nb\r\n', false])
   undo(buffer.view)
   expect([buffer.version().content, isDirty]).toEqual(['new\r\na\r\nb\r\n', true])
+})
+
+test('undoing a load brings back the stamp of the version before, and undoing what was saved does not', () => {
+  const buffer = new TextBuffer('/notes', 'first\n', () => {})
+  const { view } = buffer
+  const note = (digest: string) => (buffer.stamp = { size: 1, digest })
+  const after = (step: StateCommand) => {
+    step(view)
+    return buffer.stamp?.digest
+  }
+  note('first')
+  addLine(buffer)
+  buffer.load('theirs\n')
+  note('theirs')
+  expect([after(undo), after(redo)]).toEqual(['first', 'theirs'])
+  addLine(buffer)
+  note('saved')
+  expect([after(undo), after(undo)]).toEqual(['saved', 'first'])
+  note('overwritten')
+  expect(after(redo)).toBe('overwritten')
 })
 
 test.each([
