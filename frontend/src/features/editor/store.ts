@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
 import { callCommand, emitEvent, errorText, listenEvent, until } from '@/bridge'
-import type { SftpSessionInfo, Stamp } from '@/bridge/commands.gen'
+import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { changeMeanwhile, hasWrittenPart, meansUnanswered } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 
@@ -157,7 +157,7 @@ function fail(
 ) {
   const text = errorText(failure)
   change(id, { busy: undefined, failure: { of, text, unsent } })
-  if (hasWrittenPart(text) && buffer) buffer.stamp = null // half a save may be replaced unasked
+  if (hasWrittenPart(text) && unsent) buffer?.noteWritten(unsent, null) // half a save may be replaced unasked
   if (sessionId) noteFailure(sessionId, text)
 }
 
@@ -166,8 +166,7 @@ const pathOf = async ({ sessionId, path }: Place) =>
   sessionId ? callCommand('sftp_resolve_link', { sessionId, path }).catch(() => path) : path
 
 /** The editor's text is now that of the file at this path. */
-function settle(id: string, part: { path: string; buffer: TextBuffer }, stamp: Stamp) {
-  part.buffer.stamp = stamp
+function settle(id: string, part: { path: string; buffer: TextBuffer }) {
   change(id, { ...part, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
   const { path: remotePath } = part
   const before = sessions().getTab(id)?.metadata.remotePath
@@ -197,7 +196,8 @@ export async function load(id: string) {
 
     file.buffer?.load(content)
     const buffer = file.buffer ?? new TextBuffer(file.path, content, isDirty => setDirty(id, isDirty))
-    settle(id, { path, buffer }, stamp)
+    buffer.stamp = stamp
+    settle(id, { path, buffer })
   } catch (failure) {
     if (isStillOpen()) fail(id, file, 'loading', failure)
   }
@@ -221,10 +221,11 @@ export async function save(
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
     if (overwrite) path = await pathOf(file)
-    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : buffer.stamp)
+    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : version.stamp)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
-      settle(id, { path, buffer }, stamp)
+      buffer.noteWritten(version, stamp)
+      settle(id, { path, buffer })
     }
     if (sessionId) announceSave({ sessionId, remotePath: path, originTabId: id })
     else readAgain({ folder: parentOf(path), local: true })

@@ -44,6 +44,8 @@ export interface Version {
   content: string
   /** What the editor showed. */
   text: string
+  /** Of the version of the file that it may replace without a question. */
+  stamp: Stamp | null
 }
 
 /** All that another page needs to go on with a text, except for the undo history. */
@@ -150,10 +152,17 @@ export class TextBuffer {
     this.stamps.fill(stamp, from)
   }
 
+  /** The file has that version now. Without a stamp it has only a part of it, which any text may replace. */
+  noteWritten(version: Version, stamp: Stamp | null) {
+    // Somebody can have undone a load meanwhile: the text that shows knows nothing of what was written.
+    if (this.stamp?.digest === version.stamp?.digest) this.stamp = stamp
+    version.stamp = stamp
+  }
+
   version(): Version {
     const text = this.view.state.doc.toString()
     const endsLastLine = this.form.endsLastLine && !this.isEndCut
-    return { text, content: putTogether(text, { ...this.form, endsLastLine }) }
+    return { text, content: putTogether(text, { ...this.form, endsLastLine }), stamp: this.stamp }
   }
 
   /** The file as it was read or saved last. */
