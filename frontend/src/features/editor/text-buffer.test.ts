@@ -49,6 +49,7 @@ test.each([
   ['is deleted before a part of its line', 'a\nbc\n', [{ from: 4 }, { from: 3 }], 'a\nb'],
   ['is deleted, and its line goes on', 'a\nb\n', [{ from: 3 }, { from: 3, insert: 'c' }], 'a\nbc\n'],
   ['is deleted with the last lines', 'a\nb\n', [{ from: 1 }], 'a\n'],
+  ['was only typed in a new file, and is deleted', '', [{ from: 0, insert: 'a\n' }, { from: 1 }], 'a\n'],
 ])('when the last line end %s, the file ends so', (_, content, edits, edited) => {
   const buffer = new TextBuffer('/notes', content, () => {})
   for (const edit of edits) buffer.view.dispatch({ changes: { ...edit, to: buffer.view.state.doc.length } })

@@ -87,7 +87,7 @@ export class TextBuffer {
   private saved = Text.empty
   /** Which version of the file a text of each origin may replace without a question. */
   private readonly stamps: (Stamp | null)[] = []
-  /** Somebody has deleted the line end at the end of the text, and nothing with it: saving doesn't put it back. */
+  /** Somebody has deleted the line end at the end of the file, and nothing with it: saving doesn't put it back. */
   private isEndCut = false
   private readonly language = new Compartment()
   /** What depends on the file's text, which another program can have changed when it is loaded again. */
@@ -247,7 +247,8 @@ export class TextBuffer {
         if (!docChanged) return
         changes.iterChanges((from, to, _, __, inserted) => {
           if (to < startState.doc.length) return
-          this.isEndCut = inserted.length === 0 && (this.isEndCut || startState.sliceDoc(from) === '\n')
+          const isFileEnd = startState.sliceDoc(from) === '\n' && this.saved.toString().endsWith('\n')
+          this.isEndCut = inserted.length === 0 && (this.isEndCut || isFileEnd)
         })
         this.onDirty(!state.doc.eq(this.saved))
       }),
