@@ -70,16 +70,22 @@ test('files open in one window for editors, which has no button for new tabs', a
   }
 })
 
-test('text that is selected in an editor takes the selection from no other window', async () => {
+test('text stays selected in an editor while other text is selected elsewhere, and a paste replaces it', async () => {
   press('shift+End')
   await editor.appears('.cm-selectionBackground')
   await toMain()
   await onRow(main, there, 'motd', 'F2')
   await focusIsOn(main, 'New name')
-  await editor.vanishes('.cm-selectionBackground')
+  await becomes(() => editor.run(() => getSelection().toString()), '')
   write('news')
   await becomes(() => main.run(() => document.activeElement.value), 'news')
   press('Escape')
+  copy('second')
+  await toEditor('hosts')
+  press('ctrl+v')
+  await hasText(editor, 'second')
+  press('ctrl+z')
+  await hasText(editor, 'first')
 })
 
 test('a middle click from another window inserts the text where it falls', async () => {

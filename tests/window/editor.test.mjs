@@ -363,6 +363,8 @@ test('a local file that another program has changed is overwritten only when one
   press('ctrl+z')
   await hasText('mine 1 two 1')
   press('ctrl+s')
+  await window.sees('Changed in another program since you opened it')
+  await window.click('button', 'Overwrite')
   await becomes(() => readFileSync(path, 'utf8'), 'mine 1 two 1\n')
   press('ctrl+a')
   write('1 two 1')

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
 import { callCommand, emitEvent, errorText, listenEvent, until } from '@/bridge'
-import type { SftpSessionInfo, Stamp } from '@/bridge/commands.gen'
+import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { changeMeanwhile, hasWrittenPart, meansUnanswered } from '@/bridge/failure-texts'
 import { reportFailure, toast } from '@/ui/notices'
 
@@ -21,8 +21,6 @@ import type { PackedText, TextBuffer, Version } from './text-buffer'
 export interface EditorFile extends Place {
   /** Once the file was read. */
   buffer?: TextBuffer
-  /** Of the text that was read or saved last. */
-  stamp: Stamp | null
   isDirty: boolean
   busy?: 'loading' | 'saving'
   /** A save that has failed is made again with the text of that time, and not with what was typed since. */
@@ -107,20 +105,20 @@ export const openLocalFile = (path: string) => open(localFileId, { path })
 
 function open(id: string, place: Place) {
   if (getFile(id)) return
-  const file = { ...place, stamp: null, isDirty: false }
+  const file = { ...place, isDirty: false }
   useFileEditorStore.setState(({ files }) => ({ files: { ...files, [id]: file } }))
   void load(id)
 }
 
 /** An editor on its way to another window. */
-export interface PackedFile extends Pick<EditorFile, 'stamp' | 'isBehind' | 'failure'> {
+export interface PackedFile extends Pick<EditorFile, 'isBehind' | 'failure'> {
   text: PackedText
 }
 
 /** Gives nothing while the file hasn't been read yet. */
 export function packFile(id: string): PackedFile | undefined {
-  const { buffer, stamp = null, isBehind, failure } = getFile(id) ?? {}
-  return buffer && { text: buffer.pack(), stamp, isBehind, failure }
+  const { buffer, isBehind, failure } = getFile(id) ?? {}
+  return buffer && { text: buffer.pack(), isBehind, failure }
 }
 
 export async function unpackFile({ id }: Tab, { text, ...packed }: PackedFile, isWanted: () => boolean) {
@@ -152,14 +150,14 @@ function change(id: string, part: Partial<EditorFile>) {
 
 function fail(
   id: string,
-  { sessionId }: Place,
+  { sessionId, buffer }: EditorFile,
   of: 'loading' | 'saving',
   failure: unknown,
   unsent?: Version,
 ) {
   const text = errorText(failure)
   change(id, { busy: undefined, failure: { of, text, unsent } })
-  if (hasWrittenPart(text)) change(id, { stamp: null }) // half a save may be replaced unasked
+  if (hasWrittenPart(text) && unsent) buffer?.noteWritten(unsent, null) // half a save may be replaced unasked
   if (sessionId) noteFailure(sessionId, text)
 }
 
@@ -168,7 +166,7 @@ const pathOf = async ({ sessionId, path }: Place) =>
   sessionId ? callCommand('sftp_resolve_link', { sessionId, path }).catch(() => path) : path
 
 /** The editor's text is now that of the file at this path. */
-function settle(id: string, part: Pick<EditorFile, 'path' | 'buffer' | 'stamp'>) {
+function settle(id: string, part: { path: string; buffer: TextBuffer }) {
   change(id, { ...part, busy: undefined, isBehind: false, wasRoot: isRoot(id) })
   const { path: remotePath } = part
   const before = sessions().getTab(id)?.metadata.remotePath
@@ -198,7 +196,8 @@ export async function load(id: string) {
 
     file.buffer?.load(content)
     const buffer = file.buffer ?? new TextBuffer(file.path, content, isDirty => setDirty(id, isDirty))
-    settle(id, { path, buffer, stamp })
+    buffer.stamp = stamp
+    settle(id, { path, buffer })
   } catch (failure) {
     if (isStillOpen()) fail(id, file, 'loading', failure)
   }
@@ -222,10 +221,11 @@ export async function save(
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
     if (overwrite) path = await pathOf(file)
-    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : file.stamp)
+    const stamp = await writeText({ sessionId, path }, version.content, overwrite ? null : version.stamp)
     if (getFile(id)?.buffer === buffer) {
       buffer.markSaved(version)
-      settle(id, { path, buffer, stamp })
+      buffer.noteWritten(version, stamp)
+      settle(id, { path, buffer })
     }
     if (sessionId) announceSave({ sessionId, remotePath: path, originTabId: id })
     else readAgain({ folder: parentOf(path), local: true })
@@ -249,10 +249,14 @@ export async function save(
 /** False if a text isn't saved. Its editor shows then, and says why. */
 export async function saveAll(ids: readonly string[]): Promise<boolean> {
   await Promise.all(ids.map(id => save(id)))
+  // A save that was under way already is followed by another one for what was typed since.
+  while (isSaving(ids)) await savesUnderWayIn(ids)
   const [unsaved] = unsavedIds([...ids])
   if (unsaved && unsaved !== localFileId) await sessions().setActiveTab(unsaved)
   return !unsaved
 }
+
+const isSaving = (ids: readonly string[]) => ids.some(id => getFile(id)?.busy === 'saving')
 
 /** The longest that somebody who closes an editor waits for its save. */
 const patience = 3000
@@ -262,9 +266,8 @@ const patience = 3000
  * of them does.
  */
 export function savesUnderWayIn(ids: readonly string[]): Promise<void> | undefined {
-  const isSaving = () => ids.some(id => getFile(id)?.busy === 'saving')
-  if (!isSaving()) return undefined
-  return until(useFileEditorStore, () => !isSaving(), patience)
+  if (!isSaving(ids)) return undefined
+  return until(useFileEditorStore, () => !isSaving(ids), patience)
 }
 
 export const dropQuestion = (id: string) => change(id, { question: undefined })

@@ -1,6 +1,6 @@
-import { undo } from '@codemirror/commands'
+import { redo, undo } from '@codemirror/commands'
 import { language } from '@codemirror/language'
-import { Text } from '@codemirror/state'
+import { Text, type StateCommand } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { expect, test, vi } from 'vitest'
 
@@ -33,7 +33,7 @@ test.each([
   ['a\n', 'a\nlast\n'],
   ['a\r\n', 'a\r\nlast\r\n'],
   ['a', 'alast'],
-  ['', 'last'],
+  ['', 'last\n'],
 ])('a line added at the end of %j is ended as the last one was', (content, edited) => {
   const buffer = new TextBuffer('/etc/cron.d/backup', content, () => {})
   buffer.view.dispatch({ changes: { from: buffer.view.state.doc.length, insert: 'last' } })
@@ -49,6 +49,7 @@ test.each([
   ['is deleted before a part of its line', 'a\nbc\n', [{ from: 4 }, { from: 3 }], 'a\nb'],
   ['is deleted, and its line goes on', 'a\nb\n', [{ from: 3 }, { from: 3, insert: 'c' }], 'a\nbc\n'],
   ['is deleted with the last lines', 'a\nb\n', [{ from: 1 }], 'a\n'],
+  ['was only typed in a new file, and is deleted', '', [{ from: 0, insert: 'a\n' }, { from: 1 }], 'a\n'],
 ])('when the last line end %s, the file ends so', (_, content, edits, edited) => {
   const buffer = new TextBuffer('/notes', content, () => {})
   for (const edit of edits) buffer.view.dispatch({ changes: { ...edit, to: buffer.view.state.doc.length } })
@@ -110,6 +111,26 @@ test('a text that gave way to that of the file comes back by one undo, as unsave
   expect([buffer.version().content, isDirty]).toEqual(['new\r\na\r\nb\r\n', true])
 })
 
+test('undoing a load brings back the stamp of the version before, and undoing what was saved does not', () => {
+  const buffer = new TextBuffer('/notes', 'first\n', () => {})
+  const { view } = buffer
+  const note = (digest: string) => (buffer.stamp = { size: 1, digest })
+  const after = (step: StateCommand) => {
+    step(view)
+    return buffer.stamp?.digest
+  }
+  note('first')
+  addLine(buffer)
+  buffer.load('theirs\n')
+  note('theirs')
+  expect([after(undo), after(redo)]).toEqual(['first', 'theirs'])
+  addLine(buffer)
+  note('saved')
+  expect([after(undo), after(undo)]).toEqual(['saved', 'first'])
+  note('overwritten')
+  expect(after(redo)).toBe('overwritten')
+})
+
 test.each([
   ['/srv/app/main.py', 'Python'],
   ['/srv/app/Dockerfile', 'Dockerfile'],
@@ -161,6 +182,7 @@ test.each([
   ['all:\n\tcc a.c\n', '\t'],
   ['def f():\n    pass\n', '    '],
   ['a:\n  b:\n    c: 1\n', '  '],
+  ['a:\n  b: 1\n  c: |\n\tpasted\n', '  '],
 ])('%j goes on with its own indentation', (text, step) => expect(indentationOf(text)).toBe(step))
 
 test('a letter under a pile of marks is drawn with few of them, and saved with all', () => {

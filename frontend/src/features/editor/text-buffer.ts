@@ -4,16 +4,18 @@ import {
   historyKeymap,
   indentLess,
   indentMore,
+  invertedEffects,
   isolateHistory,
 } from '@codemirror/commands'
 import { bracketMatching, indentUnit } from '@codemirror/language'
 import {
   Compartment,
   EditorState,
+  StateEffect,
+  StateField,
   Text,
   Transaction,
   type Extension,
-  type StateEffect,
   type TransactionSpec,
 } from '@codemirror/state'
 import {
@@ -25,6 +27,7 @@ import {
   lineNumbers,
 } from '@codemirror/view'
 
+import type { Stamp } from '@/bridge/commands.gen'
 import { registerEditTarget } from '@/ui/edit-target'
 
 import { canHaveColours, loadGrammar } from './languages'
@@ -41,6 +44,8 @@ export interface Version {
   content: string
   /** What the editor showed. */
   text: string
+  /** Of the version of the file that it may replace without a question. */
+  stamp: Stamp | null
 }
 
 /** All that another page needs to go on with a text, except for the undo history. */
@@ -49,9 +54,26 @@ export interface PackedText {
   content: string
   /** What the editor shows, where that is something else. */
   changed: string | undefined
+  stamp: Stamp | null
   anchor: number
   head: number
 }
+
+const setOrigin = StateEffect.define<number>()
+
+/** How many versions of the file have been loaded for the text. Undoing a load goes back to the one before. */
+const origin = StateField.define<number>({
+  create: () => 0,
+  update(before, { effects }) {
+    for (const effect of effects) if (effect.is(setOrigin)) return effect.value
+    return before
+  },
+  provide: field =>
+    invertedEffects.of(({ changes, effects, startState }) => {
+      const isLoad = !changes.empty && effects.some(effect => effect.is(setOrigin))
+      return isLoad ? [setOrigin.of(startState.field(field))] : []
+    }),
+})
 
 /**
  * The text of one open file with its cursor and its history. It lives outside React, so it outlasts the time in
@@ -63,7 +85,9 @@ export class TextBuffer {
   readonly finder: Finder
   form!: TextForm
   private saved = Text.empty
-  /** Somebody has deleted the line end at the end of the text, and nothing with it: saving doesn't put it back. */
+  /** Which version of the file a text of each origin may replace without a question. */
+  private readonly stamps: (Stamp | null)[] = []
+  /** Somebody has deleted the line end at the end of the file, and nothing with it: saving doesn't put it back. */
   private isEndCut = false
   private readonly language = new Compartment()
   /** What depends on the file's text, which another program can have changed when it is loaded again. */
@@ -103,20 +127,42 @@ export class TextBuffer {
     this.scrollPosition = undefined
     this.view.dispatch({
       changes: difference(this.view.state.doc.toString(), text),
-      effects: this.habits.reconfigure([
-        form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
-        indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
-      ]),
+      effects: [
+        setOrigin.of(this.view.state.field(origin) + 1),
+        this.habits.reconfigure([
+          form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
+          indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
+        ]),
+      ],
       annotations,
     })
     this.isEndCut = false
     this.onDirty(false)
   }
 
+  /** Of the version of the file that the text comes from. */
+  get stamp(): Stamp | null {
+    return this.stamps[this.view.state.field(origin)] ?? null
+  }
+
+  /** Redoing a load brings back a newer text, which may replace this version too. */
+  set stamp(stamp: Stamp | null) {
+    const from = this.view.state.field(origin)
+    this.stamps[from] = stamp
+    this.stamps.fill(stamp, from)
+  }
+
+  /** The file has that version now. Without a stamp it has only a part of it, which any text may replace. */
+  noteWritten(version: Version, stamp: Stamp | null) {
+    // Somebody can have undone a load meanwhile: the text that shows knows nothing of what was written.
+    if (this.stamp?.digest === version.stamp?.digest) this.stamp = stamp
+    version.stamp = stamp
+  }
+
   version(): Version {
     const text = this.view.state.doc.toString()
     const endsLastLine = this.form.endsLastLine && !this.isEndCut
-    return { text, content: putTogether(text, { ...this.form, endsLastLine }) }
+    return { text, content: putTogether(text, { ...this.form, endsLastLine }), stamp: this.stamp }
   }
 
   /** The file as it was read or saved last. */
@@ -128,12 +174,13 @@ export class TextBuffer {
     const { doc, selection } = this.view.state
     const { anchor, head } = selection.main
     const changed = doc.eq(this.saved) ? undefined : doc.toString()
-    return { content: this.savedContent(), changed, anchor, head }
+    return { content: this.savedContent(), changed, stamp: this.stamp, anchor, head }
   }
 
   /** Puts back the unsaved changes, which can be undone, and the cursor, once the packed content is loaded. */
-  unpack({ changed, anchor, head }: PackedText) {
+  unpack({ changed, stamp, anchor, head }: PackedText) {
     const { view } = this
+    this.stamp = stamp
     if (changed !== undefined) view.dispatch({ changes: difference(view.state.doc.toString(), changed) })
     view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(head, { y: 'center' }) })
   }
@@ -185,6 +232,7 @@ export class TextBuffer {
       desktopSelection,
       bracketMatching(),
       history(),
+      origin,
       finding,
       keymap.of([
         { key: 'Tab', run: indent, shift: indentLess },
@@ -199,7 +247,8 @@ export class TextBuffer {
         if (!docChanged) return
         changes.iterChanges((from, to, _, __, inserted) => {
           if (to < startState.doc.length) return
-          this.isEndCut = inserted.length === 0 && (this.isEndCut || startState.sliceDoc(from) === '\n')
+          const isFileEnd = startState.sliceDoc(from) === '\n' && this.saved.toString().endsWith('\n')
+          this.isEndCut = inserted.length === 0 && (this.isEndCut || isFileEnd)
         })
         this.onDirty(!state.doc.eq(this.saved))
       }),

@@ -3,7 +3,10 @@ export interface TextForm {
   hasByteOrderMark: boolean
   /** In a mixed file only "\n" ends a line, and each "\r" stays where it is, as a character. */
   lineEnding: 'LF' | 'CRLF' | 'mixed'
-  /** The last line has a line end too. It stays so when somebody adds a line: cron ignores a whole file without. */
+  /**
+   * The last line has a line end too. It stays so when somebody adds a line, and a new file gets one: cron ignores a whole
+   * file without.
+   */
   endsLastLine: boolean
 }
 
@@ -13,7 +16,7 @@ const byteOrderMark = '\uFEFF'
 export function takeApart(content: string): { text: string; form: TextForm } {
   const hasByteOrderMark = content.startsWith(byteOrderMark)
   const text = hasByteOrderMark ? content.slice(1) : content
-  const endsLastLine = text.endsWith('\n')
+  const endsLastLine = !text || text.endsWith('\n')
   if (!text.includes('\r')) return { text, form: { hasByteOrderMark, lineEnding: 'LF', endsLastLine } }
   const isMixed = /\r(?!\n)|(?<!\r)\n/.test(text)
   if (isMixed) return { text, form: { hasByteOrderMark, lineEnding: 'mixed', endsLastLine } }
@@ -29,8 +32,9 @@ export function putTogether(text: string, form: TextForm): string {
   return hasByteOrderMark ? byteOrderMark + lines : lines
 }
 
-/** One step of indentation as the file has it: a makefile breaks on blanks, YAML on tabs. */
+/** One step of indentation as most lines of the file have it: a makefile breaks on blanks, YAML on tabs. */
 export function indentationOf(text: string): string {
-  if (/^\t/m.test(text)) return '\t'
+  const linesWith = (start: RegExp) => text.match(start)?.length ?? 0
+  if (linesWith(/^\t/gm) > linesWith(/^ {2}/gm)) return '\t'
   return /^ {4}\S/m.test(text) && !/^ {2}\S/m.test(text) ? '    ' : '  '
 }
