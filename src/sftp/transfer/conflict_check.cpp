@@ -93,17 +93,22 @@ Result<bool, Ending> is_file_to_copy(JobRun& run) {
 // and must stay. Only a failed download is dated a second before its source, which some disks round to two.
 // And people take away the end of a file too, such as a key from a list of keys. So any other half ends with
 // a whole block of the disk.
+//
+// Whoever empties a file gives it a new date, but leaves that of its last reading. Where the two are the
+// same, the file was made and never written. And a copy that had not reached the disk when the power failed
+// is empty, but has its source's date.
 bool may_be_left(const JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
-    if (there.size == 0 || there.size >= run.source.size)
+    if (there.size >= run.source.size)
         return false;
     const bool are_dated = run.source.modified && there.modified;
     const auto age = are_dated ? *run.source.modified - *there.modified : 0;
     if (age > 0)
         return policy == ConflictPolicy::Skip && age <= 2 &&
                run.job.direction == SftpTransferDirection::Download;
+    const bool was_emptied = there.size == 0 && age < 0 && there.accessed != there.modified;
     return (policy == ConflictPolicy::Skip || policy == ConflictPolicy::OverwriteIfNewer) &&
-           there.size % block == 0;
+           there.size % block == 0 && !was_emptied;
 }
 
 // Whether the destination is the beginning of the source that an interrupted run has left. Since disk images

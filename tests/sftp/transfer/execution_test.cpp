@@ -83,27 +83,32 @@ TEST_P(EitherWay, ACopyKeepsItsSourcesDateSoThatTheNewerOfTheTwoIsKnown) {
 TEST_P(EitherWay, HalfAFileDoesNotPassForAWholeOne) {
     const auto content = noise(300'000);
     const auto image = noise(40'960) + std::string(400'000, '\0');
+    const auto today = std::time(nullptr);
     for (const auto policy : {ConflictPolicy::OverwriteIfNewer, ConflictPolicy::Skip}) {
         SCOPED_TRACE(case_name(policy));
         const auto is_sent = [&](std::string name, const std::string& whole, const std::string& there,
-                                 std::optional<time_t> date = {}) {
+                                 time_t modified, time_t accessed) {
             name += case_name(policy);
             put(from_ / name, whole, 1'000'000);
-            date ? put(to_ / name, there, *date) : put(to_ / name, there);
+            put(to_ / name, there);
+            const timeval times[] = {{accessed, 0}, {modified, 0}};
+            ::utimes((to_ / name).c_str(), times);
             EXPECT_EQ(run(job(name, way_, name, policy)), "completed");
             const auto now = content_of(to_ / name);
             EXPECT_TRUE(now == whole || now == there);
             return now == whole;
         };
-        EXPECT_TRUE(is_sent("half", content, content.substr(0, 196'608)));
+        EXPECT_TRUE(is_sent("half", content, content.substr(0, 196'608), today, today));
         for (const std::size_t size : {0, 1, 200'000}) // as if somebody has taken away the end
-            EXPECT_FALSE(is_sent(std::to_string(size), content, content.substr(0, size)));
-        EXPECT_EQ(is_sent("a log before it grew", content, content.substr(0, 196'608), 999'900),
+            EXPECT_FALSE(is_sent(std::to_string(size), content, content.substr(0, size), today, 1'000'000));
+        EXPECT_TRUE(is_sent("made and never written", content, "", today, today));
+        EXPECT_TRUE(is_sent("not yet on the disk at a power cut", content, "", 1'000'000, today));
+        EXPECT_EQ(is_sent("a log before it grew", content, content.substr(0, 196'608), 999'900, today),
                   policy == ConflictPolicy::OverwriteIfNewer);
         // Two images of a disk begin with the same partition table, and end in the same free space.
         auto in_use = image.substr(0, 196'608);
         in_use[100'000] = 'x';
-        EXPECT_FALSE(is_sent("image", image, in_use));
+        EXPECT_FALSE(is_sent("image", image, in_use, today, today));
     }
 }
 
