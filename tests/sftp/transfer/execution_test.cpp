@@ -959,6 +959,38 @@ TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     EXPECT_TRUE(content_of(there_ / "a") == noise(300'000));
 }
 
+// Where the connection is lost every few minutes, no large copy is read back in one go.
+TEST_F(Transfers, TheCheckOfACopyGoesOnWhereTheConnectionWasLostUnlessTheCopyHasChanged) {
+    for (const std::string name : {"same", "changed"}) {
+        ScriptedSftpServer losing([](SftpRequest& request) {
+            const bool is_lost = request.type == PacketType::read && offset_of(request) >= 5'000'000;
+            return is_lost ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+        });
+        open_session(name, losing.client(kept_clock()));
+        put(here_ / name, noise(10'000'000), 1'000'000);
+        put(there_ / name, "old");
+        start(job(name, Upload, name, ConflictPolicy::Overwrite, name));
+        until([&] { return stored(name).checkedBytes > 4'000'000; });
+        losing.real.kill();
+        ASSERT_EQ(outcome(name), "failed: IO error: The connection to the server was lost");
+        EXPECT_EQ(content_of(there_ / name), "old");
+        if (name == "changed")
+            for (const auto& entry : std::filesystem::directory_iterator(there_.path()))
+                if (entry.path().extension() == ".tmp")
+                    std::fstream(entry.path(), std::ios::in | std::ios::out).seekp(1'000'000) << "x";
+
+        ScriptedSftpServer again;
+        const auto next = "after " + name;
+        open_session(next, again.client());
+        EXPECT_EQ(run(job(next, Upload, name, ConflictPolicy::Overwrite, next)), "completed");
+        EXPECT_TRUE(content_of(there_ / name) == noise(10'000'000));
+        const auto is_read_anew = std::ranges::any_of(again.requests(PacketType::read), [](auto& request) {
+            return offset_of(request) > 100'000 && offset_of(request) < 4'000'000;
+        });
+        EXPECT_EQ(is_read_anew, name == "changed");
+    }
+}
+
 TEST_F(Transfers, AFileThatTheCheckCouldNotSeeIsNotReplaced) {
     ScriptedSftpServer blind([asked = false](SftpRequest& request) mutable -> std::optional<Bytes> {
         if (request.type == PacketType::lstat && !std::exchange(asked, true))
