@@ -947,6 +947,20 @@ TEST_F(Transfers, AFileIsDoneThoughSomebodyFetchesItAtOnce) {
     }
 }
 
+// It looks like one that an interrupted upload has made and never written.
+TEST_F(Transfers, ANewLogStaysWithTheProgramThatHoldsItOpen) {
+    const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
+    open_session("nobody", as_nobody.client);
+    permissions(there_.path(), std::filesystem::perms::all);
+    for (const std::string session : {"s", "nobody"}) {
+        put(here_ / session, "old", 1'000'000);
+        std::ofstream log(there_ / session, std::ios::app);
+        EXPECT_EQ(run(job(session, Upload, session, ConflictPolicy::Skip, session)), "completed");
+        log << "new" << std::flush;
+        EXPECT_EQ(content_of(there_ / session), session == "s" ? "oldnew" : "new");
+    }
+}
+
 TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     ScriptedSftpServer cancelling([&](SftpRequest& request) {
         if (request.type == PacketType::read)
