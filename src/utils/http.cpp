@@ -34,6 +34,8 @@ struct FreeList {
 struct Line {
     std::unique_ptr<CURLM, CloseMulti> multi;
     std::string origin;
+    bool is_open = false;    // an earlier transfer has left a connection to the origin
+    Clock::time_point since; // when it was taken, or given back
 };
 
 // After a laptop has slept or changed its network, an open connection leads nowhere, and the system would
@@ -74,7 +76,9 @@ class Client::Connections {
         if (found == idle->end() && idle->size() < most_idle) {
             tls::install_crypto_provider();
             static const auto ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-            Line line{std::unique_ptr<CURLM, CloseMulti>(curl_multi_init()), origin};
+            Line line{.multi = std::unique_ptr<CURLM, CloseMulti>(curl_multi_init()),
+                      .origin = origin,
+                      .since = Clock::now()};
             if (ready != CURLE_OK || !line.multi)
                 fatal("the HTTP client could not be built");
             return line;
@@ -83,12 +87,24 @@ class Client::Connections {
             found = idle->begin();
         Line line = std::move(*found);
         idle->erase(found);
+        line.is_open = line.is_open && line.origin == origin;
         line.origin = origin;
+        line.since = Clock::now();
         return line;
     }
 
-    void give_back(Line line) {
+    // If its connection had broken, those that were idle all the while lead nowhere either, and each would
+    // hold up another request.
+    void give_back(Line line, bool had_broken) {
+        std::vector<Line> broken; // closed after the lock is released
         auto idle = idle_.lock();
+        if (had_broken) {
+            const auto as_old = std::ranges::partition(
+                *idle, [&](const Line& one) { return one.origin != line.origin || one.since > line.since; });
+            std::ranges::move(as_old, std::back_inserter(broken));
+            idle->erase(as_old.begin(), as_old.end());
+        }
+        line.since = Clock::now();
         if (idle->size() < most_idle)
             idle->push_back(std::move(line));
     }
@@ -191,8 +207,12 @@ struct Response::Transfer {
     void end() {
         if (!line.multi)
             return;
+        long new_connections = 0;
+        curl_easy_getinfo(easy.get(), CURLINFO_NUM_CONNECTS, &new_connections);
+        const bool had_broken = line.is_open && (new_connections > 0 || !failure.empty());
+        line.is_open = ended && failure.empty();
         curl_multi_remove_handle(line.multi.get(), easy.get());
-        connections->give_back(std::move(line));
+        connections->give_back(std::move(line), had_broken);
     }
 
     Request request;

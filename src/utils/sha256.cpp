@@ -17,6 +17,10 @@ Sha256::Sha256() : state_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
     require(state_ && EVP_DigestInit_ex(state_.get(), EVP_sha256(), nullptr));
 }
 
+Sha256::Sha256(const Sha256& other) : state_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+    require(state_ && EVP_MD_CTX_copy_ex(state_.get(), other.state_.get()));
+}
+
 void Sha256::add(ByteView bytes) {
     require(EVP_DigestUpdate(state_.get(), bytes.data(), bytes.size()));
 }

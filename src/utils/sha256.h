@@ -13,6 +13,9 @@ namespace velith {
 class Sha256 {
   public:
     Sha256();
+    Sha256(const Sha256& other);
+    Sha256(Sha256&&) noexcept = default;
+    Sha256& operator=(Sha256&&) noexcept = default;
 
     void add(ByteView bytes);
     // In lower-case hexadecimal digits.

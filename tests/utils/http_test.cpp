@@ -3,6 +3,7 @@
 #include "utils/tasks.h"
 
 #include <gtest/gtest.h>
+#include <latch>
 
 using namespace velith;
 using namespace std::chrono_literals;
@@ -178,6 +179,40 @@ TEST(Http, ServesManyThreadsAtOnce) {
     for (auto& thread : threads)
         thread.wait();
     EXPECT_LE(server.connections(), 12 * 10 / 2);
+}
+
+// As after a laptop has changed its network: whatever was open leads nowhere.
+TEST(Http, WhereOneConnectionHasBrokenThoseBesideItHoldUpNobody) {
+    constexpr int lines = 4;
+    std::latch all_are_open(lines);
+    std::atomic<bool> is_elsewhere = false;
+    std::atomic<int> lost = 0;
+    const HttpServer server([&](const std::string&, const HttpServer::Send& send) {
+        thread_local bool is_old = false; // each connection has a thread
+        if (is_elsewhere && is_old)
+            return ++lost, false;
+        if (!is_elsewhere) {
+            is_old = true;
+            all_are_open.arrive_and_wait();
+        }
+        send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+        return true;
+    });
+    const http::Client client;
+    const auto ask = [&] {
+        auto response = client.send(request(server));
+        return response ? text_of(*response) : response.error();
+    };
+    {
+        std::vector<tasks::Task> threads;
+        for (int i = 0; i < lines; ++i)
+            threads.emplace_back([&](const std::stop_token&) { EXPECT_EQ(ask(), "ok"); });
+    }
+    is_elsewhere = true;
+    for (int i = 0; i < lines; ++i)
+        EXPECT_EQ(ask(), "ok");
+    EXPECT_EQ(lost, 1);
+    EXPECT_EQ(server.connections(), lines + 1);
 }
 
 } // namespace

@@ -12,8 +12,10 @@ FileStatus status_from(const Attributes& attributes) {
         status.kind = FileStatus::Kind::link;
     else if (!attributes.is_regular())
         status.kind = FileStatus::Kind::special;
-    if (attributes.times)
+    if (attributes.times) {
         status.modified = attributes.times->modified;
+        status.accessed = attributes.times->accessed;
+    }
     if (attributes.permissions)
         status.permissions = *attributes.permissions & ALLPERMS;
     status.owner = attributes.owner;
@@ -24,6 +26,7 @@ FileStatus status_from(const struct stat& local) {
     auto status = status_from(
         Attributes{.size = static_cast<std::uint64_t>(local.st_size), .permissions = local.st_mode});
     status.modified = std::max<std::int64_t>(local.st_mtim.tv_sec, 0);
+    status.accessed = std::max<std::int64_t>(local.st_atim.tv_sec, 0);
     return status;
 }
 

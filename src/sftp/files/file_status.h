@@ -13,7 +13,8 @@ struct FileStatus {
 
     Kind kind = Kind::regular;
     std::uint64_t size = 0;
-    std::optional<std::int64_t> modified;     // in seconds
+    std::optional<std::int64_t> modified; // in seconds
+    std::optional<std::int64_t> accessed;
     std::optional<std::uint32_t> permissions; // without the kind
     std::optional<Attributes::Owner> owner;   // of a server's file
 

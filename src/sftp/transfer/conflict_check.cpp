@@ -6,6 +6,7 @@
 #include "sftp/transfer/halves.h"
 #include "utils/id.h"
 
+#include <fcntl.h>
 #include <fmt/core.h>
 
 namespace velith::sftp {
@@ -93,21 +94,34 @@ Result<bool, Ending> is_file_to_copy(JobRun& run) {
 // and must stay. Only a failed download is dated a second before its source, which some disks round to two.
 // And people take away the end of a file too, such as a key from a list of keys. So any other half ends with
 // a whole block of the disk.
+//
+// Whoever empties a file gives it a new date, but leaves that of its last reading. Where the two are the
+// same, the file was made and never written. And a copy that had not reached the disk when the power failed
+// is empty, but has its source's date.
 bool may_be_left(const JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
-    if (there.size == 0 || there.size >= run.source.size)
+    if (there.size >= run.source.size)
         return false;
     const bool are_dated = run.source.modified && there.modified;
     const auto age = are_dated ? *run.source.modified - *there.modified : 0;
     if (age > 0)
         return policy == ConflictPolicy::Skip && age <= 2 &&
                run.job.direction == SftpTransferDirection::Download;
+    const bool was_emptied = there.size == 0 && age < 0 && there.accessed != there.modified;
     return (policy == ConflictPolicy::Skip || policy == ConflictPolicy::OverwriteIfNewer) &&
-           there.size % block == 0;
+           there.size % block == 0 && !was_emptied;
+}
+
+bool may_write(JobRun& run, const End& file) {
+    return file.is_remote ? run.sftp->open(file.path, OpenMode::write, {}, run.stalled).has_value()
+                          : open_local(file.path, O_WRONLY).has_value();
 }
 
 // Whether the destination is the beginning of the source that an interrupted run has left. Since disk images
 // can differ in their middle alone, all of it is compared, unless it is just as this queue has left it.
+//
+// An empty file can also be a new log that a program holds open. So the text goes into that file, not into
+// another in its place, and one that the user may not write is left alone.
 Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     const auto size = there.size;
     const bool is_known = run.has_left_half();
@@ -115,10 +129,13 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
         return false;
     if (there.kind == Kind::regular && size <= run.source.size) {
         const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
-        const auto path = destination_of(run.job).path;
-        if (size == 0 || has_half(run, {.size = size, .written_path = path}, compare)) {
-            if (size > 0 && compare == Compare::all)
-                run.note_half(path, size); // the run that has left it couldn't, or is long forgotten
+        const auto target = destination_of(run.job);
+        if (size == 0 ? is_known || may_write(run, target)
+                      : has_half(run, {.size = size, .written_path = target.path}, compare)) {
+            if (size == 0)
+                run.set_owns_destination(true);
+            else if (compare == Compare::all)
+                run.note_half(target.path, size); // the run that has left it couldn't, or is long forgotten
             return true;
         }
         if (run.cancel.stop_requested())

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <utility>
 
 namespace velith::sftp {
 
@@ -72,27 +73,37 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Answer<RemoteFile
     log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
     auto file = TRY(step(std::move(opened), in_hash, "Failed to open remote file"));
     file.expect_size(size);
-    Sha256 digest;
-    std::uint64_t hashed = 0;
+    Pending<Attributes> looking; // so that the next run can tell whether the copy has changed meanwhile
+    if (size > least_check_reported)
+        looking = file.begin_stat();
+    auto done = std::exchange(run.read_back, std::nullopt).value_or(ReadBack());
+    file.start_at(done.size);
     const auto next = reader_of(file, run, in_hash);
     // A file that is longer than the source differs already, and an odd server's may have no end.
-    const auto read_up_to_size = [&](Bytes& buffer) { return hashed > size ? 0 : next(buffer); };
+    const auto read_up_to_size = [&](Bytes& buffer) { return done.size > size ? 0 : next(buffer); };
     const auto step_size = std::max(least_check_reported, size / 100);
     const auto read = copy(run, pool, read_up_to_size, [&](ByteView bytes) {
-        digest.add(bytes);
-        const auto steps = hashed / step_size;
-        hashed += bytes.size();
-        if (hashed / step_size > steps)
-            run.report_progress(size, hashed);
+        done.digest.add(bytes);
+        const auto steps = done.size / step_size;
+        done.size += bytes.size();
+        if (done.size / step_size > steps)
+            run.report_progress(size, done.size);
         return Result<void, IoError>();
     });
     if (!read && run.cancel.stop_requested()) {
         log::warn("[SFTP] compute_remote_hash: Cancelled while hashing (partial hash discarded)");
         return Fail(cancellation("Hash computation cancelled"));
     }
-    if (!read)
+    if (!read) {
+        // The next run reads the end in any case: some servers empty a file that is opened to be written.
+        if (looking && done.size < size)
+            if (const auto there = looking(run.stalled)) {
+                done.copy = status_from(*there).stamp();
+                run.read_back = std::move(done);
+            }
         return Fail(read.error());
-    auto hash = digest.finish();
+    }
+    auto hash = done.digest.finish();
     log::debug("[SFTP] compute_remote_hash: Hash for {} is {}", run.job.remotePath, hash);
     return hash;
 }

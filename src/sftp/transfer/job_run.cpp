@@ -67,7 +67,7 @@ void JobRun::note_half(const std::string& path, std::uint64_t size, std::uint64_
         return;
     auto& half = state->halves[half_place()];
     // Where this run went on with an earlier one's half, that can still be the longer of the two.
-    half = {source_of(job).path, source, size, path, std::max({size, most, half.most})};
+    half = {source_of(job).path, source, size, path, std::max({size, most, half.most}), read_back};
 }
 
 void JobRun::forget_half() {
@@ -109,7 +109,7 @@ void JobRun::report_kept(std::uint64_t size) {
     if (size == 0)
         return;
     job.keptBytes = size;
-    report_progress(size);
+    report_progress(size, read_back ? std::optional(read_back->size) : std::nullopt);
 }
 
 void JobRun::set_owns_destination(bool owns) {

@@ -63,8 +63,9 @@ struct JobRun {
     FileStatus source;             // as the conflict check has found it
     bool is_save = false;          // by another program, so that the server's file is new and not a copy
     std::function<void(const std::optional<Stamp>&)>
-        on_found;                  // for a save that may replace whatever is there
-    std::optional<Stamp> uploaded; // once it is whole
+        on_found;                      // for a save that may replace whatever is there
+    std::optional<Stamp> uploaded;     // once it is whole
+    std::optional<ReadBack> read_back; // of the half with which this run goes on, or which it leaves
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<SftpClient> session_client; // the session's, where `sftp` may be one of for_one_work()
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run

@@ -5,6 +5,7 @@
 #include "sftp/transfer/scheduler.h"
 #include "shell/app.h"
 #include "utils/guarded.h"
+#include "utils/sha256.h"
 
 #include <unordered_map>
 
@@ -31,13 +32,22 @@ struct StoredJob {
 // for them.
 using HalfPlace = std::pair<std::string, End>;
 
+// How much of an uploaded copy was read back to check it. The next run goes on behind that while the copy is
+// the same.
+struct ReadBack {
+    Sha256 digest;
+    std::uint64_t size = 0;
+    Stamp copy; // as it was then
+};
+
 // The beginning of a file that a job had copied when it failed.
 struct Half {
     std::string source_path;
     FileStatus source; // as it was then
     std::uint64_t size = 0;
     std::string written_path;
-    std::uint64_t most = 0; // of what was under way too, some may have arrived
+    std::uint64_t most = 0;                 // of what was under way too, some may have arrived
+    std::optional<ReadBack> read_back = {}; // before the connection was lost
 };
 
 // An upload that brings what another program has saved to the server.

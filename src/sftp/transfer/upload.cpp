@@ -28,12 +28,20 @@ std::optional<Attributes::Times> date_of_upload(const JobRun& run) {
     return Attributes::Times{seconds(std::time(nullptr)), seconds(*run.source.modified)};
 }
 
+bool is_as_read_back(const JobRun& run, const Half& half) {
+    const auto now = remote_status(*run.sftp, half.written_path, Links::keep, run.stalled);
+    return now && half.read_back->copy.may_be_of(now->stamp());
+}
+
 // What an earlier run has left on the server, if it is still the beginning of the source.
 std::optional<Target::Wish::Part> find_part(JobRun& run, bool has_old) {
     const auto& path = run.job.remotePath;
-    const auto half = run.half();
-    if (half && has_half(run, *half))
+    auto half = run.half();
+    if (half && has_half(run, *half)) {
+        if (half->read_back && is_as_read_back(run, *half))
+            run.read_back = std::move(half->read_back);
         return Target::Wish::Part{half->written_path, half->size};
+    }
     drop_half(run);
     if (has_old && run.owns_destination)
         return Target::Wish::Part{path};
@@ -138,8 +146,10 @@ Result<void, AppError> send(JobRun& run, const Descriptor& source, Target& targe
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         TRY(logged(target.write(bytes), in_upload, "Write failed"));
         transferred += bytes.size();
-        if (transferred > kept)
+        if (transferred > kept) {
+            run.read_back.reset();
             run.report_progress(transferred);
+        }
         return {};
     };
     ::lseek(source.get(), 0, SEEK_SET); // it may be sent once more

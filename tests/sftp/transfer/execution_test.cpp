@@ -83,27 +83,32 @@ TEST_P(EitherWay, ACopyKeepsItsSourcesDateSoThatTheNewerOfTheTwoIsKnown) {
 TEST_P(EitherWay, HalfAFileDoesNotPassForAWholeOne) {
     const auto content = noise(300'000);
     const auto image = noise(40'960) + std::string(400'000, '\0');
+    const auto today = std::time(nullptr);
     for (const auto policy : {ConflictPolicy::OverwriteIfNewer, ConflictPolicy::Skip}) {
         SCOPED_TRACE(case_name(policy));
         const auto is_sent = [&](std::string name, const std::string& whole, const std::string& there,
-                                 std::optional<time_t> date = {}) {
+                                 time_t modified, time_t accessed) {
             name += case_name(policy);
             put(from_ / name, whole, 1'000'000);
-            date ? put(to_ / name, there, *date) : put(to_ / name, there);
+            put(to_ / name, there);
+            const timeval times[] = {{accessed, 0}, {modified, 0}};
+            ::utimes((to_ / name).c_str(), times);
             EXPECT_EQ(run(job(name, way_, name, policy)), "completed");
             const auto now = content_of(to_ / name);
             EXPECT_TRUE(now == whole || now == there);
             return now == whole;
         };
-        EXPECT_TRUE(is_sent("half", content, content.substr(0, 196'608)));
+        EXPECT_TRUE(is_sent("half", content, content.substr(0, 196'608), today, today));
         for (const std::size_t size : {0, 1, 200'000}) // as if somebody has taken away the end
-            EXPECT_FALSE(is_sent(std::to_string(size), content, content.substr(0, size)));
-        EXPECT_EQ(is_sent("a log before it grew", content, content.substr(0, 196'608), 999'900),
+            EXPECT_FALSE(is_sent(std::to_string(size), content, content.substr(0, size), today, 1'000'000));
+        EXPECT_TRUE(is_sent("made and never written", content, "", today, today));
+        EXPECT_TRUE(is_sent("not yet on the disk at a power cut", content, "", 1'000'000, today));
+        EXPECT_EQ(is_sent("a log before it grew", content, content.substr(0, 196'608), 999'900, today),
                   policy == ConflictPolicy::OverwriteIfNewer);
         // Two images of a disk begin with the same partition table, and end in the same free space.
         auto in_use = image.substr(0, 196'608);
         in_use[100'000] = 'x';
-        EXPECT_FALSE(is_sent("image", image, in_use));
+        EXPECT_FALSE(is_sent("image", image, in_use, today, today));
     }
 }
 
@@ -942,6 +947,20 @@ TEST_F(Transfers, AFileIsDoneThoughSomebodyFetchesItAtOnce) {
     }
 }
 
+// It looks like one that an interrupted upload has made and never written.
+TEST_F(Transfers, ANewLogStaysWithTheProgramThatHoldsItOpen) {
+    const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
+    open_session("nobody", as_nobody.client);
+    permissions(there_.path(), std::filesystem::perms::all);
+    for (const std::string session : {"s", "nobody"}) {
+        put(here_ / session, "old", 1'000'000);
+        std::ofstream log(there_ / session, std::ios::app);
+        EXPECT_EQ(run(job(session, Upload, session, ConflictPolicy::Skip, session)), "completed");
+        log << "new" << std::flush;
+        EXPECT_EQ(content_of(there_ / session), session == "s" ? "oldnew" : "new");
+    }
+}
+
 TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     ScriptedSftpServer cancelling([&](SftpRequest& request) {
         if (request.type == PacketType::read)
@@ -952,6 +971,38 @@ TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     put(here_ / "a", noise(300'000));
     EXPECT_EQ(run(job("1", Upload, "a", {}, "c")), "cancelled");
     EXPECT_TRUE(content_of(there_ / "a") == noise(300'000));
+}
+
+// Where the connection is lost every few minutes, no large copy is read back in one go.
+TEST_F(Transfers, TheCheckOfACopyGoesOnWhereTheConnectionWasLostUnlessTheCopyHasChanged) {
+    for (const std::string name : {"same", "changed"}) {
+        ScriptedSftpServer losing([](SftpRequest& request) {
+            const bool is_lost = request.type == PacketType::read && offset_of(request) >= 5'000'000;
+            return is_lost ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+        });
+        open_session(name, losing.client(kept_clock()));
+        put(here_ / name, noise(10'000'000), 1'000'000);
+        put(there_ / name, "old");
+        start(job(name, Upload, name, ConflictPolicy::Overwrite, name));
+        until([&] { return stored(name).checkedBytes > 4'000'000; });
+        losing.real.kill();
+        ASSERT_EQ(outcome(name), "failed: IO error: The connection to the server was lost");
+        EXPECT_EQ(content_of(there_ / name), "old");
+        if (name == "changed")
+            for (const auto& entry : std::filesystem::directory_iterator(there_.path()))
+                if (entry.path().extension() == ".tmp")
+                    std::fstream(entry.path(), std::ios::in | std::ios::out).seekp(1'000'000) << "x";
+
+        ScriptedSftpServer again;
+        const auto next = "after " + name;
+        open_session(next, again.client());
+        EXPECT_EQ(run(job(next, Upload, name, ConflictPolicy::Overwrite, next)), "completed");
+        EXPECT_TRUE(content_of(there_ / name) == noise(10'000'000));
+        const auto is_read_anew = std::ranges::any_of(again.requests(PacketType::read), [](auto& request) {
+            return offset_of(request) > 100'000 && offset_of(request) < 4'000'000;
+        });
+        EXPECT_EQ(is_read_anew, name == "changed");
+    }
 }
 
 TEST_F(Transfers, AFileThatTheCheckCouldNotSeeIsNotReplaced) {
