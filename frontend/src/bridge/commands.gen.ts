@@ -2289,7 +2289,7 @@ export interface SessionEnd {
 
 export interface SessionHistory {
   chunks: string[]
-  heights: number[]
+  sizes: TerminalSize[]
   ended: SessionEnd | null
 }
 
@@ -2715,6 +2715,11 @@ export interface TerminalQuestion {
   levels: Limits
   requestId: string
   terminalId: string
+}
+
+export interface TerminalSize {
+  columns: number
+  rows: number
 }
 
 export interface TouchRequest {
