@@ -30,6 +30,7 @@ import {
   write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
+import { closeAnyway, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
 
 let window
 let server
@@ -621,6 +622,45 @@ test('the text of a lost session stays while another is sought, and stands above
   await until(text, now => inOrder.test(now))
   press('ctrl+shift+w')
   await stripIs(window, 'lab*')
+})
+
+test('text above a long command stays while the window gets wider in steps, and in another window', async () => {
+  const isWhole = async page => {
+    const [screen] = await screensOf(page)
+    for (const disk of [1, 2, 3, 4, 5]) assert.match(screen, new RegExp(`^disk ${disk} is full$`, 'm'))
+  }
+  const sizeTo = async width => {
+    xdotool('getactivewindow', 'windowsize', width, 800)
+    await until(() => window.run(width => innerWidth === width, width))
+  }
+  const isFilled = () =>
+    window.run(() => {
+      const screen = document.querySelector('.xterm-screen')
+      return screen.closest('.absolute').clientWidth - screen.clientWidth < 40
+    })
+  await connect(window, 'remote')
+  const width = await window.run(() => innerWidth)
+  await sizeTo(700)
+  enter('clear; until [ $(tput cols) -lt 90 ]; do sleep 0.1; done; seq -f "disk %g is full" 5')
+  await shows(window, 'disk 5 is full')
+  write(`: ${'c'.repeat(300)}d`)
+  await shows(window, 'cd')
+  line.rate.down = 2000 // the shell's answer to a size takes longer than the next step
+  await sizeTo(850)
+  await sizeTo(1000)
+  await until(isFilled)
+  write('e')
+  await shows(window, 'cde')
+  await isWhole(window)
+  line.rate.down = Infinity
+  await sizeTo(width)
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(window, 'remote')
+  await shows(other, 'cde')
+  await isWhole(other)
+  await closeAnyway(other)
+  await modelHasWindows(window, 1)
+  await hasTheFocus(window)
 })
 
 test('what somebody types while a tab connects waits for its shell, but not behind a question', async () => {

@@ -2290,7 +2290,7 @@ export interface SessionEnd {
 
 export interface SessionHistory {
   chunks: string[]
-  heights: number[]
+  sizes: TerminalSize[]
   ended: SessionEnd | null
 }
 
@@ -2716,6 +2716,11 @@ export interface TerminalQuestion {
   levels: Limits
   requestId: string
   terminalId: string
+}
+
+export interface TerminalSize {
+  columns: number
+  rows: number
 }
 
 export interface TouchRequest {

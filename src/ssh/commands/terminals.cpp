@@ -56,10 +56,10 @@ Result<void, SshError> ssh_disconnect(SshSessionManager& sessions, const std::st
 struct SessionHistory {
     // In Base64. Lists of numbers would keep the page waiting twice as long.
     std::vector<std::string> chunks;
-    std::vector<std::uint32_t> heights; // for which the chunks were printed
+    std::vector<TerminalSize> sizes; // for which the chunks were printed
     std::optional<SessionEnd> ended;
 };
-BOOST_DESCRIBE_STRUCT(SessionHistory, (), (chunks, heights, ended))
+BOOST_DESCRIBE_STRUCT(SessionHistory, (), (chunks, sizes, ended))
 
 // The session stays locked until the answer is on its way. So the page has been sent all output of the
 // history before the answer, and gets all later output after it.
@@ -71,7 +71,7 @@ Result<shell::Held<SessionHistory>, SshError> ssh_get_session_history(SshSession
     };
 
     const auto guard = std::make_shared<Guard>(TRY(find_record(sessions, session_id)));
-    SessionHistory history{{}, guard->record->history.heights(), guard->record->end};
+    SessionHistory history{{}, guard->record->history.sizes(), guard->record->end};
     for (const auto& chunk : guard->record->history.chunks())
         history.chunks.push_back(base64::encode(chunk));
     return shell::Held<SessionHistory>{std::move(history), guard};

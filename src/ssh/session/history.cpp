@@ -11,24 +11,25 @@ constexpr std::size_t chunk_size = 16 * 1024;
 
 void TerminalHistory::push(Bytes output) {
     size_ += output.size();
-    if (!chunks_.empty() && heights_.back() == rows_ && chunks_.back().size() + output.size() <= chunk_size) {
+    if (!chunks_.empty() && sizes_.back() == terminal_ &&
+        chunks_.back().size() + output.size() <= chunk_size) {
         chunks_.back().insert(chunks_.back().end(), output.begin(), output.end());
     } else {
         chunks_.push_back(std::move(output));
-        heights_.push_back(rows_);
+        sizes_.push_back(terminal_);
     }
     while (chunks_.size() > 1 && size_ > most_bytes) {
         modes_.read(as_text(chunks_.front()));
         size_ -= chunks_.front().size();
         chunks_.pop_front();
-        heights_.pop_front();
+        sizes_.pop_front();
     }
 }
 
 void TerminalHistory::clear() {
-    const auto rows = rows_;
+    const auto terminal = terminal_;
     *this = {};
-    rows_ = rows;
+    terminal_ = terminal;
 }
 
 std::vector<Bytes> TerminalHistory::chunks() const {
@@ -38,11 +39,11 @@ std::vector<Bytes> TerminalHistory::chunks() const {
     return chunks;
 }
 
-std::vector<std::uint32_t> TerminalHistory::heights() const {
-    std::vector<std::uint32_t> heights(heights_.begin(), heights_.end());
+std::vector<TerminalSize> TerminalHistory::sizes() const {
+    std::vector<TerminalSize> sizes(sizes_.begin(), sizes_.end());
     if (!modes_.text().empty())
-        heights.insert(heights.begin(), heights.front());
-    return heights;
+        sizes.insert(sizes.begin(), sizes.front());
+    return sizes;
 }
 
 } // namespace velith::ssh

@@ -29,7 +29,7 @@ Result<void, std::string> SshSession::resize(std::uint32_t columns, std::uint32_
     if (!channel().resize(static_cast<int>(columns), static_cast<int>(rows)))
         return Fail(std::string("Failed to resize terminal"));
     record->size = {columns, rows};
-    record->history.set_rows(rows);
+    record->history.set_terminal(record->size);
     if (hooks_.resized)
         hooks_.resized(id_, columns, rows);
     return {};

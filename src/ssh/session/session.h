@@ -25,11 +25,6 @@ struct OpenedShell {
     std::string divider = {};      // what is shown before its own output
 };
 
-struct TerminalSize {
-    std::uint32_t columns = 0;
-    std::uint32_t rows = 0;
-};
-
 // The page tells the real size once it has drawn the terminal.
 inline constexpr TerminalSize first_terminal_size{.columns = 80, .rows = 120};
 

@@ -66,17 +66,18 @@ TEST_F(TerminalCommands, CarryWhatTheUserDoes) {
 TEST_F(TerminalCommands, TellWhatIsKnownOfASession) {
     start("echo one; read line; exit 7");
     EXPECT_EQ(next_output(), "one\n");
-    EXPECT_EQ(call("ssh_get_session_history"), R"({"chunks":["b25lCg=="],"heights":[0],"ended":null})");
+    EXPECT_EQ(call("ssh_get_session_history"),
+              R"({"chunks":["b25lCg=="],"sizes":[{"columns":0,"rows":0}],"ended":null})");
     EXPECT_EQ(call("ssh_get_server_key"), '"' + server_.host_key() + '"');
     EXPECT_EQ(call("ssh_clear_session_history"), "null");
-    EXPECT_EQ(call("ssh_get_session_history"), R"({"chunks":[],"heights":[],"ended":null})");
+    EXPECT_EQ(call("ssh_get_session_history"), R"({"chunks":[],"sizes":[],"ended":null})");
 
     send("\n");
     heard(page_);
     while (sessions_.find("s"))
         std::this_thread::yield();
     EXPECT_EQ(call("ssh_get_session_history"),
-              R"({"chunks":[],"heights":[],"ended":{"exitStatus":7,"lost":null}})");
+              R"({"chunks":[],"sizes":[],"ended":{"exitStatus":7,"lost":null}})");
     EXPECT_EQ(call("ssh_get_server_key"), unknown);
     EXPECT_EQ(send("x"), R"("Channel error: Failed to send data: Session not found: s")");
     EXPECT_EQ(call("ssh_disconnect"), "null");

@@ -72,24 +72,25 @@ TEST(TerminalHistory, BeginsWithTheModesOfWhatItHasDropped) {
     EXPECT_EQ(as_text(chunks[0]), "\033[?1049h\033[");
 }
 
-TEST(TerminalHistory, TellsTheHeightForWhichEachChunkWasPrinted) {
+TEST(TerminalHistory, TellsTheSizeForWhichEachChunkWasPrinted) {
     TerminalHistory history;
     const auto push = [&](std::string_view output) { history.push(Bytes(output.begin(), output.end())); };
+    using Sizes = std::vector<TerminalSize>;
     push("first");
-    history.set_rows(24);
-    history.set_rows(40);
+    history.set_terminal({80, 24});
+    history.set_terminal({80, 40});
     push("\033[?1049h\033[3");
     push("1m");
-    history.set_rows(24);
+    history.set_terminal({60, 40});
     push("last");
     EXPECT_EQ(as_text(history.chunks().at(1)), "\033[?1049h\033[31m");
-    EXPECT_EQ(history.heights(), (std::vector<std::uint32_t>{0, 40, 24}));
+    EXPECT_EQ(history.sizes(), (Sizes{{}, {80, 40}, {60, 40}}));
     history.push(Bytes(8 * mib - 4, '.'));
     EXPECT_EQ(history.chunks().size(), 3); // the modes of what was dropped come first
-    EXPECT_EQ(history.heights(), (std::vector<std::uint32_t>{24, 24, 24}));
+    EXPECT_EQ(history.sizes(), (Sizes{{60, 40}, {60, 40}, {60, 40}}));
     history.clear();
     push("new");
-    EXPECT_EQ(history.heights(), std::vector<std::uint32_t>{24});
+    EXPECT_EQ(history.sizes(), (Sizes{{60, 40}}));
 }
 
 TEST(TerminalModes, AreThoseThatAreOnWhereverTheOutputIsDivided) {

@@ -39,13 +39,20 @@ export interface Buffer {
   x: number
   y: number
   ybase: number
+  /** The first row in sight. */
+  ydisp: number
   /** Of the cursor that a program has left for its own screen, counted from the first line of all. */
   savedY: number
-  lines: { length: number; get(row: number): Line | undefined }
+  lines: { length: number; get(row: number): Line | undefined; push(line: Line): void }
   markers: IMarker[]
   addMarker(row: number): IMarker
   clearAllMarkers(): void
+  getNullCell(): Cell
+  getBlankLine(colours: Cell): Line
 }
+
+/** An empty one, without colours. */
+type Cell = object
 
 export interface Line {
   length: number

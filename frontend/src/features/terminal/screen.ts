@@ -1,7 +1,7 @@
 import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
-import type { SessionEnd } from '@/bridge/commands.gen'
+import type { SessionEnd, SessionHistory } from '@/bridge/commands.gen'
 import { toast } from '@/ui/notices'
 
 import { pause } from '../prompts/quiet-keys'
@@ -158,11 +158,11 @@ export class TerminalScreen {
     else this.missKey() // the page was loaded again, and has lost what was typed meanwhile
     try {
       await this.ready()
-      const { chunks, heights, ended } = await callCommand('ssh_get_session_history', {
+      const { chunks, sizes, ended } = await callCommand('ssh_get_session_history', {
         sessionId: this.sessionId,
       })
       if (this.#isClosed) return
-      this.#replay(chunks, heights)
+      this.#replay(chunks, sizes)
       if (ended) return this.#finish(ended)
     } catch (failure) {
       this.#finish(null)
@@ -173,19 +173,21 @@ export class TerminalScreen {
   }
 
   /**
-   * Draws each part at the height for which it was printed: a progress bar that stands in the last row would else land in
-   * the middle of other text.
+   * Draws each part at the size for which it was printed: a progress bar that stands in the last row would else land in the
+   * middle of other text, and so would the line of a shell that goes up by the rows that it had.
    */
-  #replay(chunks: string[], heights: number[]) {
+  #replay(chunks: string[], sizes: SessionHistory['sizes']) {
     this.#history = 'replaying'
     const part: Uint8Array[] = []
+    let last = { columns: 0, rows: 0 }
     chunks.forEach((chunk, i) => {
-      const rows = heights[i]!
-      if (rows !== (heights[i - 1] ?? 0))
+      const { columns, rows } = sizes[i]!
+      if (columns !== last.columns || rows !== last.rows)
         this.term.write(joined(part.splice(0)), () => {
           this.#keepsSize = true // until the end, also where the page has fitted the terminal already
-          this.term.resize(this.term.cols, rows)
+          this.term.resize(columns, rows)
         })
+      last = { columns, rows }
       part.push(Uint8Array.fromBase64(chunk))
     })
     this.term.write(joined(part), () => this.#endReplay())
@@ -209,7 +211,7 @@ export class TerminalScreen {
   }
 
   fit() {
-    if (this.#keepsSize || this.#widget.element.clientHeight === 0) return
+    if (this.#keepsSize || this.#awaitsLine || this.#widget.element.clientHeight === 0) return
     this.#widget.fitting.fit()
     lastSize = { cols: this.term.cols, rows: this.term.rows }
     this.#tellSize().catch(ignore)
@@ -318,6 +320,26 @@ export class TerminalScreen {
 
   #toldSize = ''
   #isTelling = false
+  #awaitsLine = false
+
+  /**
+   * Keeps the size until a shell has drawn its line for it. If that came when the terminal has the next size already, it
+   * would stand over other text.
+   */
+  async #awaitLine() {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    setTimeout(resolve, 1000) // some draw nothing
+    let rest: ReturnType<typeof setTimeout> | undefined
+    const listener = this.term.onWriteParsed(() => {
+      clearTimeout(rest)
+      rest = setTimeout(resolve, 100)
+    })
+    this.#awaitsLine = true
+    await promise
+    this.#awaitsLine = false
+    listener.dispose()
+    if (!this.#isClosed) this.fit()
+  }
 
   /** One call at a time: of two, the earlier size could arrive last. */
   async #tellSize() {
@@ -326,6 +348,7 @@ export class TerminalScreen {
     if (!this.#isStarted || this.#isClosed || this.#isTelling || size === this.#toldSize) return
     this.#isTelling = true
     this.#toldSize = size
+    if (this.term.modes.bracketedPasteMode && !this.hasEnded) void this.#awaitLine()
     try {
       await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows })
     } finally {

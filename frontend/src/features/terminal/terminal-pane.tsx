@@ -1,4 +1,13 @@
-import { ArrowRightLeft, ClipboardPaste, Hand, Copy, FolderOpen, Search, Unplug } from 'lucide-react'
+import {
+  ArrowRightLeft,
+  ClipboardPaste,
+  Copy,
+  FolderOpen,
+  Hand,
+  Search,
+  TextSelect,
+  Unplug,
+} from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 
 import { callCommand } from '@/bridge'
@@ -167,6 +176,7 @@ function Surface({
         entries={() => [
           { label: 'Copy', icon: Copy, shortcut: keysFor('copy'), disabled: !hasSelection, onSelect: copy },
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
+          { label: 'Select all', icon: TextSelect, onSelect: () => term.selectAll() },
           { label: 'Find', icon: Search, shortcut: keysFor('find'), onSelect: find },
           'line',
           // The band above has this button too, but no key leads there: Tab is the shell's.
