@@ -84,6 +84,19 @@ for (const [side, paneOf] of [
     await pane.hasSelected(['d.txt'])
   })
 
+  test(`on ${side}, Enter opens the folder that has just got its name, not the row chosen before`, async () => {
+    const pane = paneOf()
+    const folder = await pane.show({ 'before/': '' })
+    line.signal('SIGSTOP')
+    press('F7')
+    await focusIsOn(window, 'Name of the new folder')
+    enter('new')
+    press('Return')
+    await pane.hasKeys()
+    line.signal('SIGCONT')
+    await pane.isIn(`${folder}/new`)
+  })
+
   test(`on ${side}, a link leads into its folder, and a missing folder back`, async () => {
     const pane = paneOf()
     const folder = await pane.show({ 'real/inside': '' }, folder => symlinkSync('real', `${folder}/link`))
