@@ -58,6 +58,45 @@ for (const [side, paneOf] of [
     await holds(folder, ['.hidden', 'c.txt', 'made', 'new', 'taken.txt'])
   })
 
+  test(`on ${side}, each file gets its own name, however many are renamed in haste`, async () => {
+    const pane = paneOf()
+    const folder = await pane.show({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'd.txt': 'd' })
+    press('Home', 'F2')
+    await focusIsOn(window, 'New name')
+    line.signal('SIGSTOP')
+    enter('a1')
+    press('Down', 'F2')
+    await focusIsOn(window, 'New name')
+    write('b1')
+    await pointer.moveTo(window, pane.row('c.txt'))
+    pointer.click()
+    press('F2')
+    await focusIsOn(window, 'New name')
+    enter('c1')
+    press('Down')
+    await pane.hasSelected(['d.txt'])
+    line.signal('SIGCONT')
+    await pane.shows(['a1.txt', 'b1.txt', 'c1.txt', 'd.txt'])
+    assert.deepEqual(
+      ['a1', 'b1', 'c1'].map(name => readFileSync(`${folder}/${name}.txt`, 'utf8')),
+      ['a', 'b', 'c'],
+    )
+    await pane.hasSelected(['d.txt'])
+  })
+
+  test(`on ${side}, Enter opens the folder that has just got its name, not the row chosen before`, async () => {
+    const pane = paneOf()
+    const folder = await pane.show({ 'before/': '' })
+    line.signal('SIGSTOP')
+    press('F7')
+    await focusIsOn(window, 'Name of the new folder')
+    enter('new')
+    press('Return')
+    await pane.hasKeys()
+    line.signal('SIGCONT')
+    await pane.isIn(`${folder}/new`)
+  })
+
   test(`on ${side}, a link leads into its folder, and a missing folder back`, async () => {
     const pane = paneOf()
     const folder = await pane.show({ 'real/inside': '' }, folder => symlinkSync('real', `${folder}/link`))

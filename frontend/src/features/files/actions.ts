@@ -110,19 +110,20 @@ export const copyPaths = (entries: readonly Entry[]) =>
     text: entries.map(({ path }) => inOneLine(path)).join('\n'),
   })
 
-/** Creates an entry or renames one, and gives it the focus. */
-export async function giveName(browser: Browser, naming: Naming, name: string) {
-  const { side, path: folder } = browser.getState()
-  const path = joinPath(folder, name)
-  if (naming.kind === 'rename') await side.rename(naming.entry.path, path)
-  else await (naming.kind === 'file' ? side.createFile(path) : side.createFolder(path))
-  await browser.readAgain()
-  const { path: shown, naming: current, view } = browser.getState()
-  if (current === naming) browser.setState({ naming: undefined })
-  if (shown === folder) browser.reveal(name)
-  if (name.startsWith('.') && !view.showsHidden)
-    toast.info(`${name} is hidden`, { description: 'Ctrl+H shows hidden files.' })
-}
+/** Creates an entry or renames one, and shows it. */
+export const giveName = (browser: Browser, naming: Naming, name: string) =>
+  browser.whileNaming(naming, name, async () => {
+    const { side, path: folder } = browser.getState()
+    const path = joinPath(folder, name)
+    if (naming.kind === 'rename') await side.rename(naming.entry.path, path)
+    else await (naming.kind === 'file' ? side.createFile(path) : side.createFolder(path))
+    await browser.readAgain()
+    const { naming: current, view } = browser.getState()
+    if (current === naming) browser.setState({ naming: undefined })
+    browser.reveal(folder, [name], naming.choice)
+    if (name.startsWith('.') && !view.showsHidden)
+      toast.info(`${name} is hidden`, { description: 'Ctrl+H shows hidden files.' })
+  })
 
 /** As the user whom the question has named. */
 export async function remove(browser: Browser, entries: readonly Entry[], role: string) {

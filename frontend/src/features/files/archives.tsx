@@ -8,11 +8,10 @@ import { joinPath, nameOf, parentOf } from '../sftp/paths'
 import { readAgain } from '../sftp/store'
 import { folderNameOf, type Format } from './archive-names'
 import type { Browser } from './browser'
-import { only } from './rows'
 
 /** All the archives lie in one folder. On a server they are unpacked one after the other. */
 export async function extract(browser: Browser, archives: readonly string[]) {
-  const { side } = browser.getState()
+  const { side, choice } = browser.getState()
   const folder = parentOf(archives[0]!)
   const made: string[] = []
   const unpack = async (archive: string) => {
@@ -23,27 +22,22 @@ export async function extract(browser: Browser, archives: readonly string[]) {
   }
   if (side.sessionId) for (const archive of archives) await unpack(archive)
   else await Promise.all(archives.map(unpack))
-
-  const { archive } = browser.getState()
-  if (made.length > 0 && archive && archives.includes(archive)) await browser.go(folder, only(made[0]!))
-  else await showNew(browser, folder, made)
+  await showNew(browser, folder, made, choice)
 }
 
 /** `name` is that of the new archive, with the format's ending. */
 export async function pack(browser: Browser, folder: string, names: string[], name: string, format: Format) {
+  const { choice } = browser.getState()
   const work = () => browser.getState().side.createArchive(folder, names, name, format)
   await attempt(browser, `Packing ${name}`, `Could not pack ${name}`, work)
-  await showNew(browser, folder, [name])
+  await showNew(browser, folder, [name], choice)
 }
 
-async function showNew(browser: Browser, folder: string, names: readonly string[]) {
+async function showNew(browser: Browser, folder: string, names: readonly string[], since: number) {
   const { side, path } = browser.getState()
-  if (path !== folder)
-    return readAgain(side.sessionId ? { sessionId: side.sessionId, folder } : { local: true, folder })
-  await browser.readAgain()
-  // While somebody is typing a name, the list doesn't jump to the new entries.
-  const { path: shown, naming } = browser.getState()
-  if (shown === folder && !naming && names[0] !== undefined) browser.reveal(names[0], names)
+  if (path === folder) await browser.readAgain()
+  else readAgain(side.sessionId ? { sessionId: side.sessionId, folder } : { local: true, folder })
+  browser.reveal(folder, names, since)
 }
 
 async function attempt(browser: Browser, label: string, title: string, work: () => Promise<unknown>) {

@@ -73,6 +73,28 @@ test('a new file with the name of one that was selected and went is not selected
   expect([...browser.getState().selected]).toEqual(['a'])
 })
 
+test('an entry stays chosen under its new name, whichever listing shows it first', async () => {
+  const asked = await browseHome()
+  browser.pick(1, 'only')
+  browser.beginNaming({ kind: 'rename', entry: browser.getState().rows[1]! })
+  void browser.whileNaming(browser.getState().naming!, 'z', () => new Promise(() => {}))
+  const reading = browser.readAgain()
+  asked[0]!.answer('a c z')
+  await reading
+  const { selected, focused } = browser.getState()
+  expect([...selected, focused]).toEqual(['z', 'z'])
+})
+
+test('what ends selects its new entries, unless somebody has chosen a row since it began', async () => {
+  await browseHome()
+  const { choice } = browser.getState()
+  for (const chosen of ['b', 'a']) {
+    browser.reveal('/home', ['b'], choice)
+    expect([...browser.getState().selected]).toEqual([chosen])
+    browser.pick(0, 'only')
+  }
+})
+
 test('where a link has taken the folder elsewhere, nothing that was chosen before is chosen', async () => {
   const asked = await browseHome()
   browser.pick(0, 'only')

@@ -37,7 +37,10 @@ interface History {
   forward: Place[]
 }
 
-export type Naming = { kind: 'file' | 'folder' } | { kind: 'rename'; entry: Entry }
+type NameWish = { kind: 'file' | 'folder' } | { kind: 'rename'; entry: Entry }
+
+/** `choice` is the browser's at the time when the field opened. */
+export type Naming = NameWish & { choice: number }
 
 /** Something that takes its time and can't be stopped. */
 export interface Work {
@@ -57,6 +60,8 @@ export interface BrowserState extends Selection, History {
   entries: readonly Entry[]
   view: View
   rows: readonly Entry[]
+  /** Counts how often somebody has chosen a row, begun to name one or come to another folder. */
+  choice: number
   /** The name that is being typed. */
   naming: Naming | undefined
   /** Paths of entries that are being deleted or moved away. */
@@ -107,6 +112,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       showsHidden: useSettingsStore.getState().showHiddenFiles,
     },
     rows: [],
+    choice: 0,
     back: [],
     forward: [],
     naming: undefined,
@@ -126,6 +132,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   let toolsTurn = 0
   let reading: Promise<void> | undefined
   let nextReading: Promise<void> | undefined
+
+  /** Names that are on their way to their entries. */
+  const coming = new Set<{ naming: Naming; name: string; given: Promise<void> }>()
 
   /** An archive is listed once, and kept until it is left. */
   let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
@@ -189,6 +198,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         rows,
         selected,
         focused,
+        choice: get().choice + 1,
         scrollWish,
         wanted: undefined,
         naming: undefined,
@@ -221,9 +231,23 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   }
 
   function showRows(change: Partial<BrowserState>) {
-    const { entries, view } = { ...get(), ...change }
+    const { entries, view, focused } = { ...get(), ...change }
     const rows = rowsOf(entries, view)
-    set({ ...change, rows, focused: focusAfter(get().rows, rows, get().focused) })
+    set({ ...change, rows, focused: focusAfter(get().rows, rows, focused) })
+  }
+
+  /** An entry stays chosen under its new name, whichever listing is the first to show that. */
+  function chosenIn(entries: readonly Entry[]): Selection {
+    const { selected, focused, anchor } = get()
+    const newNames = new Map<string | undefined, string>()
+    for (const { naming, name } of coming)
+      if (naming.kind === 'rename' && indexOf(entries, naming.entry.name) < 0 && indexOf(entries, name) >= 0)
+        newNames.set(naming.entry.name, name)
+    return {
+      selected: namesLeft(entries, new Set([...selected].map(name => newNames.get(name) ?? name))),
+      focused: newNames.get(focused) ?? focused,
+      anchor: newNames.get(anchor) ?? anchor,
+    }
   }
 
   /** Resolves when a listing shows that was asked for after this call. Selection, focus and position stay. */
@@ -236,10 +260,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     if (!get().path) return Promise.resolve()
     return read(here(), listing => {
       if (listing.failure) return showRows(listing)
-      const { selected, path, failure } = get()
+      const { path, failure } = get()
       // A link may have taken the folder's place. What was chosen there isn't what has these names elsewhere.
       const isSameFolder = listing.path === path
-      showRows({ ...listing, selected: namesLeft(listing.entries, isSameFolder ? selected : new Set()) })
+      showRows({ ...listing, ...(isSameFolder ? chosenIn(listing.entries) : { selected: new Set() }) })
       if (!listing.archive && (failure || listing.path !== path)) onArrive(listing.path)
     })
   }
@@ -281,14 +305,47 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       if (from && parentOf(from) !== from) void go(parentOf(from), only(nameOf(from)))
     },
     pick: (place: number, how: Picking) =>
-      set({ ...pick(get().rows, get(), place, how), scrollWish: { toFocus: true } }),
-    beginNaming: (naming: Naming) =>
-      set({ naming, scrollWish: naming.kind === 'rename' ? { toFocus: true } : { top: 0 } }),
-    /** Selects the entry, also one that the filter would hide, and the others with it. */
-    reveal(name: string, others: readonly string[] = []) {
+      set(state => ({
+        ...pick(state.rows, state, place, how),
+        choice: state.choice + 1,
+        scrollWish: { toFocus: true },
+      })),
+    pickAll: () =>
+      set(({ rows, choice }) => ({ selected: new Set(rows.map(({ name }) => name)), choice: choice + 1 })),
+    beginNaming(wish: NameWish) {
+      const choice = get().choice + 1
+      const scrollWish = wish.kind === 'rename' ? { toFocus: true as const } : { top: 0 }
+      set({ choice, naming: { ...wish, choice }, scrollWish })
+    },
+    /** `give` ends when the entry shows under its name. */
+    async whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
+      const one = { naming, name, given: give() }
+      coming.add(one)
+      try {
+        await one.given
+      } finally {
+        coming.delete(one)
+      }
+    },
+    /** Settles when the row that somebody chose last has its name. None if none is on its way there. */
+    nameOnItsWay() {
+      const { choice, focused } = get()
+      const isMeant = ({ naming }: { naming: Naming }) =>
+        naming.choice === choice || (naming.kind === 'rename' && naming.entry.name === focused)
+      return [...coming].find(isMeant)?.given
+    },
+    /**
+     * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
+     * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.
+     */
+    reveal(folder: string, names: readonly string[], since: number) {
+      const [name] = names
+      if (name === undefined || get().choice !== since) return
+      // What is extracted from within an archive lies beside it.
+      if (get().path !== folder) return void go(folder, only(name))
       if (indexOf(get().rows, name) < 0) changeView({ filter: '' })
       const at = indexOf(get().rows, name)
-      if (at >= 0) set({ ...only(name), selected: new Set([name, ...others]), scrollWish: { toFocus: true } })
+      if (at >= 0) set({ ...only(name), selected: new Set(names), scrollWish: { toFocus: true } })
     },
     /** Shows the label at the pane's foot while the action runs. */
     async showingWork<T>(label: string, action: () => Promise<T>): Promise<T> {
@@ -311,7 +368,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     close() {
       turn++
       reading = undefined
-      set({ path: '' })
+      set({ path: '', choice: get().choice + 1 })
       clearTimeout(gatherer)
       for (const release of subscriptions) release()
     },

@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { useStore } from 'zustand'
 
+import { holdKeys } from '@/bridge'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { EmptyState, Loading } from '@/ui/empty-state'
@@ -26,7 +27,7 @@ import { FileRow, rowHeight } from './file-row'
 import { countOf } from '../sftp/format'
 import { handle, once, pressedKeys, selectionKeys } from './keys'
 import { NameField } from './name-field'
-import { indexOf } from './rows'
+import { indexOf, selectedRows } from './rows'
 
 const padding = 4
 
@@ -60,6 +61,7 @@ export function FileList({
   const id = useId()
   const selectionKey = useMemo(() => selectionKeys(browser), [browser])
   const at = useMemo(() => indexOf(rows, focused), [rows, focused])
+  const showsNoneSelected = useMemo(() => selectedRows(rows, selected).length === 0, [rows, selected])
 
   // The field that names a new entry lies above the first row.
   const paddingStart = padding + (naming && naming.kind !== 'rename' ? rowHeight : 0)
@@ -110,6 +112,20 @@ export function FileList({
     target.dispatchEvent(new window.MouseEvent('contextmenu', { ...place, bubbles: true, cancelable: true }))
   }
 
+  /** Whether nobody has gone on since, to another row or out of the list. */
+  const hasStayed = (choice: number) =>
+    browser.getState().choice === choice && document.activeElement === list.current
+
+  /** What is to be done with a row that is still getting its name waits until that is there. */
+  function rowCommand(keys: string) {
+    const find = () => commandFor(rowCommands(pane), keys)
+    const named = browser.nameOnItsWay()
+    if (!named || !find()) return find()
+    const { choice } = browser.getState()
+    const act = () => hasStayed(choice) && find()?.()
+    return () => void holdKeys(named).then(act, () => {})
+  }
+
   function keyDown(event: KeyboardEvent) {
     if (event.target !== list.current) return
     const keys = pressedKeys(event)
@@ -125,10 +141,7 @@ export function FileList({
       },
     }
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
-    handle(
-      event,
-      selectionKey(event, rowsInSight) ?? own[keys] ?? once(event, commandFor(rowCommands(pane), keys)),
-    )
+    handle(event, selectionKey(event, rowsInSight) ?? own[keys] ?? once(event, rowCommand(keys)))
   }
 
   return (
@@ -147,7 +160,7 @@ export function FileList({
           aria-activedescendant={at >= 0 ? `${id}-${at}` : undefined}
           tabIndex={0}
           data-pane-focus
-          data-nothing-selected={selected.size === 0 || undefined}
+          data-nothing-selected={showsNoneSelected || undefined}
           style={rows.length > 0 ? { height: inSight.getTotalSize() } : undefined}
           className={classes(
             'group/list relative flex min-h-full -outline-offset-2',
@@ -193,11 +206,12 @@ export function FileList({
       </ContextMenu>
       {naming && (
         <NameField
-          key={naming.kind === 'rename' ? naming.entry.path : naming.kind}
+          key={naming.choice}
           browser={browser}
           naming={naming}
           top={naming.kind === 'rename' ? topOf(Math.max(0, indexOf(rows, naming.entry.name))) : padding}
           focusList={() => list.current?.focus({ preventScroll: true })}
+          hasStayed={() => hasStayed(naming.choice)}
         />
       )}
     </div>

@@ -63,7 +63,7 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
   const focus = () => {
     if (isDialogOpen()) return
     const find = (selector: string) => body.current?.querySelector<HTMLElement>(selector)
-    const target = find('input') ?? find('[role=listbox]')
+    const target = find('input:read-write') ?? find('[role=listbox]')
     target?.focus({ preventScroll: true })
   }
 

@@ -55,8 +55,7 @@ export function selectionKeys(browser: Browser) {
       }
     if (key !== 'Shift') typed.text = ''
     if (to !== undefined) return () => browser.pick(to, how)
-    if (pressedKeys(event) === 'Ctrl+A')
-      return () => browser.setState({ selected: new Set(rows.map(({ name }) => name)) })
+    if (pressedKeys(event) === 'Ctrl+A') return browser.pickAll
     return undefined
   }
 }

@@ -21,11 +21,14 @@ export function NameField({
   naming,
   top,
   focusList,
+  hasStayed,
 }: {
   browser: Browser
   naming: Naming
   top: number
   focusList: () => void
+  /** Whether the next key is still meant for what the field names. */
+  hasStayed: () => boolean
 }) {
   const entry = naming.kind === 'rename' ? naming.entry : { name: '', isDir: naming.kind === 'folder' }
   const [name, setName] = useState(entry.name)
@@ -46,6 +49,11 @@ export function NameField({
     }
   }, [])
 
+  // While the name is on its way, the next keys are meant for the rows.
+  useLayoutEffect(() => {
+    if (isBusy && document.activeElement === input.current) focusList()
+  }, [isBusy])
+
   useLayoutEffect(() => void note.current?.scrollIntoView({ block: 'nearest' }), [fault])
 
   // The names of hidden and filtered entries are taken too.
@@ -59,14 +67,22 @@ export function NameField({
     if (refused) return setFault(refused)
     setBusy(true)
     giveName(browser, naming, name).catch(failure => {
+      if (isCurrent() && !hasStayed()) close()
       if (!isCurrent()) return reportFailure(`Could not use the name ${name}`)(failure)
       setBusy(false)
       setFault(reasonOf(failure))
+      input.current!.focus()
     })
   }
 
   return (
-    <div style={{ top }} className="absolute inset-x-1 z-10 flex h-7 items-center gap-0.5 bg-background px-2">
+    <div
+      style={{ top }}
+      className={classes(
+        'absolute inset-x-1 z-10 flex h-7 items-center gap-0.5 bg-background px-2',
+        isBusy && 'pointer-events-none',
+      )}
+    >
       {isBusy ? <Spinner /> : <FileIcon entry={{ name, isDir: entry.isDir }} />}
       <TextInput
         ref={input}
