@@ -110,6 +110,21 @@ for (const [side, paneOf] of [
   })
 }
 
+test('a double click opens a folder that is still getting its name', async () => {
+  const folder = await there.show({ 'old/': '' })
+  press('Home', 'F2')
+  await focusIsOn(window, 'New name')
+  line.signal('SIGSTOP')
+  enter('new')
+  await there.hasKeys()
+  await pointer.moveTo(window, there.row('old'))
+  pointer.click()
+  pointer.click()
+  await there.hasSelected(['old'])
+  line.signal('SIGCONT')
+  await there.isIn(`${folder}/new`)
+})
+
 test('a folder with nothing but hidden entries is not called empty', async () => {
   await here.show({ '.profile': '' })
   await window.sees('Everything here is hidden')

@@ -87,11 +87,13 @@ test('an entry stays chosen under its new name, whichever listing shows it first
 
 test('what ends selects its new entries, unless somebody has chosen a row since it began', async () => {
   await browseHome()
-  const { choice } = browser.getState()
-  for (const chosen of ['b', 'a']) {
-    browser.reveal('/home', ['b'], choice)
-    expect([...browser.getState().selected]).toEqual([chosen])
+  const choosing = [() => {}, () => browser.pick(0, 'only'), () => browser.changeView({ filter: 'a' })]
+  for (const [i, choose] of choosing.entries()) {
     browser.pick(0, 'only')
+    const { choice } = browser.getState()
+    choose()
+    browser.reveal('/home', ['b'], choice)
+    expect([...browser.getState().selected]).toEqual([i === 0 ? 'b' : 'a'])
   }
 })
 

@@ -60,7 +60,7 @@ export interface BrowserState extends Selection, History {
   entries: readonly Entry[]
   view: View
   rows: readonly Entry[]
-  /** Counts how often somebody has chosen a row, begun to name one or come to another folder. */
+  /** Counts how often somebody has chosen a row, filtered, begun to name an entry or come to another folder. */
   choice: number
   /** The name that is being typed. */
   naming: Naming | undefined
@@ -270,9 +270,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   function changeView(change: Partial<View>) {
     showRows({ view: { ...get().view, ...change }, scrollWish: { toFocus: true } })
-    const { rows, selected } = get()
+    const { rows, selected, focused, choice } = get()
     // Somebody who filters most likely wants the first match, so it gets the focus.
-    if (change.filter && selected.size === 0) set({ focused: rows[0]?.name })
+    if (change.filter) set({ choice: choice + 1, focused: selected.size === 0 ? rows[0]?.name : focused })
   }
 
   let gatherer: ReturnType<typeof setTimeout> | undefined
@@ -318,21 +318,19 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       set({ choice, naming: { ...wish, choice }, scrollWish })
     },
     /** `give` ends when the entry shows under its name. */
-    async whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
+    whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
       const one = { naming, name, given: give() }
       coming.add(one)
-      try {
-        await one.given
-      } finally {
-        coming.delete(one)
-      }
+      return one.given.finally(() => coming.delete(one))
     },
-    /** Settles when the row that somebody chose last has its name. None if none is on its way there. */
+    /** Settles when one of the chosen rows has got its name. None if all have theirs. */
     nameOnItsWay() {
-      const { choice, focused } = get()
-      const isMeant = ({ naming }: { naming: Naming }) =>
-        naming.choice === choice || (naming.kind === 'rename' && naming.entry.name === focused)
-      return [...coming].find(isMeant)?.given
+      const state = get()
+      const isChosen = (naming: Naming) =>
+        naming.kind === 'rename'
+          ? chosenRows(state.rows, state).some(({ path }) => path === naming.entry.path)
+          : naming.choice === state.choice
+      return [...coming].find(({ naming }) => isChosen(naming))?.given
     },
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new

@@ -18,7 +18,6 @@ import { classes } from '@/ui/classes'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 
-import { open } from './actions'
 import type { Browser } from './browser'
 import { commandFor, folderCommands, rowCommands, type Pane } from './commands'
 import { followPress, useDrag } from './drag'
@@ -58,6 +57,7 @@ export function FileList({
   const [menu, setMenu] = useState<MenuEntries>([])
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
+  const awaited = useRef<Promise<void>>(undefined)
   const id = useId()
   const selectionKey = useMemo(() => selectionKeys(browser), [browser])
   const at = useMemo(() => indexOf(rows, focused), [rows, focused])
@@ -116,14 +116,20 @@ export function FileList({
   const hasStayed = (choice: number) =>
     browser.getState().choice === choice && document.activeElement === list.current
 
-  /** What is to be done with a row that is still getting its name waits until that is there. */
-  function rowCommand(keys: string) {
-    const find = () => commandFor(rowCommands(pane), keys)
+  /**
+   * What is to be done with a row that is still getting its name waits until that is there. For each name only one
+   * command waits: where the line has stopped, every further one would hold up the keyboard again.
+   */
+  function rowCommand(keys: string): (() => void) | undefined {
+    const command = commandFor(rowCommands(pane), keys)
     const named = browser.nameOnItsWay()
-    if (!named || !find()) return find()
+    if (!command || !named) return command
     const { choice } = browser.getState()
-    const act = () => hasStayed(choice) && find()?.()
-    return () => void holdKeys(named).then(act, () => {})
+    const act = () => hasStayed(choice) && rowCommand(keys)?.()
+    return () => {
+      if (awaited.current !== named) void holdKeys(named).then(act, () => {})
+      awaited.current = named
+    }
   }
 
   function keyDown(event: KeyboardEvent) {
@@ -170,7 +176,7 @@ export function FileList({
           onPointerDown={pointerDown}
           onDoubleClick={event => {
             const row = rows[placeOf(event)]
-            if (row && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey) void open(pane, row)
+            if (row && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey) rowCommand('Enter')?.()
           }}
           onContextMenu={event => {
             const commands = placeOf(event) >= 0 ? rowCommands(pane) : []
