@@ -51,6 +51,15 @@ test.each([
   expect(textOf(term)).toBe(before)
 })
 
+test('a prompt behind text without a line end stays there when the terminal gets wider', async () => {
+  const term = open(20)
+  const answer = `${'{}'.repeat(100)}\x1b[?2004h$ `
+  await write(term, answer)
+  term.resize(60, 6)
+  await write(term, 'ls')
+  expect(textOf(term)).toBe(`\r\n${'{}'.repeat(100)}$ ls`)
+})
+
 test('what comes after a long log stands below it, also when the terminal has become narrower', async () => {
   const term = open(20, 20)
   const log = Array.from({ length: 40 }, (_, i) => `line ${i} of the log\r\n`).join('')

@@ -14,37 +14,48 @@ import { coreOf, type Buffer } from './internals'
 export function keepCursorInText(term: Terminal) {
   const { buffers } = coreOf(term)
   const resize = buffers.resize
-  /** Whether a shell's line has no other text before it, such as the end of a file without a line end. */
-  let isAlone = false
+  /** How much of the line stood there before a shell began to wait: the end of a file without a line end, or a prompt. */
+  let ahead = 0
   term.parser.registerCsiHandler({ prefix: '?', final: 'h' }, modes => {
-    if (modes.includes(2004)) isAlone = term.buffer.active.cursorX === 0
+    if (modes.includes(2004)) ahead = placeOf(buffers.normal).before
     return false // xterm.js turns the modes on
   })
   buffers.resize = (columns, rows) => {
     const { normal } = buffers // programs that fill the terminal draw all anew
-    const cursor = normal.ybase + normal.y
-    let row = cursor
-    let before = normal.x // how much of the line stands before the cursor
-    for (; row > 0 && goesOnIn(normal, row); --row) before += lengthOf(normal, row - 1)
+    const { row, before } = placeOf(normal)
     const start = normal.lines.get(row)
-    const above = cursor - row
+    const above = normal.ybase + normal.y - find(normal, row, ahead).row
 
     resize.call(buffers, columns, rows)
     // A marker wouldn't lead there: xterm.js moves them too far up when lines drop out of the scrollback meanwhile.
-    row = normal.lines.length - 1
-    while (row > 0 && normal.lines.get(row) !== start) --row // the start can have dropped out too
-    const shellsRow = row + above
-    for (; goesOnIn(normal, row + 1) && before >= lengthOf(normal, row); ++row)
-      before -= lengthOf(normal, row)
-    if (term.modes.bracketedPasteMode) row = isAlone ? shellsRow : Math.max(row, shellsRow)
-    normal.x = before > columns ? columns - 1 : before
-    normal.y = Math.max(row - normal.ybase, 0)
+    let first = normal.lines.length - 1
+    while (first > 0 && normal.lines.get(first) !== start) --first // the start can have dropped out too
+    const cursor = find(normal, first, before)
+    if (term.modes.bracketedPasteMode) cursor.row = find(normal, first, ahead).row + above
+    normal.x = cursor.column > columns ? columns - 1 : cursor.column
+    normal.y = Math.max(cursor.row - normal.ybase, 0)
     for (; normal.y >= rows; --normal.y) scroll(normal)
   }
 }
 
+/** The row where the cursor's line begins, and how much of the line stands before the cursor. */
+function placeOf(buffer: Buffer) {
+  let row = buffer.ybase + buffer.y
+  let before = buffer.x
+  for (; row > 0 && goesOnIn(buffer, row); --row) before += lengthOf(buffer, row - 1)
+  return { row, before }
+}
+
+/** Where so much of the line that begins in this row has been. */
+function find(buffer: Buffer, row: number, before: number) {
+  for (; goesOnIn(buffer, row + 1) && before >= lengthOf(buffer, row); ++row) before -= lengthOf(buffer, row)
+  return { row, column: before }
+}
+
 function scroll(buffer: Buffer) {
+  const { length } = buffer.lines
   buffer.lines.push(buffer.getBlankLine(buffer.getNullCell()))
+  if (buffer.lines.length === length) return // the scrollback is full, and its first row has dropped out
   if (buffer.ydisp === buffer.ybase) ++buffer.ydisp
   ++buffer.ybase
 }

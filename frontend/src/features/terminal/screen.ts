@@ -348,7 +348,10 @@ export class TerminalScreen {
     if (!this.#isStarted || this.#isClosed || this.#isTelling || size === this.#toldSize) return
     this.#isTelling = true
     this.#toldSize = size
-    if (this.term.modes.bracketedPasteMode && !this.hasEnded) void this.#awaitLine()
+    const { modes, buffer } = this.term
+    // A program that fills the terminal draws all anew.
+    const shellWaits = modes.bracketedPasteMode && buffer.active.type === 'normal'
+    if (shellWaits && !this.hasEnded) void this.#awaitLine()
     try {
       await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows })
     } finally {
