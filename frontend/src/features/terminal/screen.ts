@@ -211,7 +211,8 @@ export class TerminalScreen {
   }
 
   fit() {
-    if (this.#keepsSize || this.#awaitsLine || this.#widget.element.clientHeight === 0) return
+    if (this.#keepsSize || this.#widget.element.clientHeight === 0) return
+    if (this.#putOffSize) return this.#putOffSize()
     this.#widget.fitting.fit()
     lastSize = { cols: this.term.cols, rows: this.term.rows }
     this.#tellSize().catch(ignore)
@@ -320,23 +321,25 @@ export class TerminalScreen {
 
   #toldSize = ''
   #isTelling = false
-  #awaitsLine = false
+  #putOffSize: (() => void) | undefined
 
   /**
    * Keeps the size until a shell has drawn its line for it. If that came when the terminal has the next size already, it
-   * would stand over other text.
+   * would stand over other text. While somebody drags an edge, the next size also waits for a pause: another window replays
+   * the history at each of them.
    */
   async #awaitLine() {
     const { promise, resolve } = Promise.withResolvers<void>()
     setTimeout(resolve, 1000) // some draw nothing
     let rest: ReturnType<typeof setTimeout> | undefined
-    const listener = this.term.onWriteParsed(() => {
+    const startRest = () => {
       clearTimeout(rest)
       rest = setTimeout(resolve, 100)
-    })
-    this.#awaitsLine = true
+    }
+    const listener = this.term.onWriteParsed(startRest)
+    this.#putOffSize = () => void (rest && startRest())
     await promise
-    this.#awaitsLine = false
+    this.#putOffSize = undefined
     listener.dispose()
     if (!this.#isClosed) this.fit()
   }
