@@ -18,7 +18,8 @@ export function CutText({
 }) {
   const line = useRef<HTMLSpanElement>(null)
   const isCut = () =>
-    [line.current!, ...line.current!.children].some(part => part.scrollWidth > part.clientWidth)
+    line.current !== null &&
+    [line.current, ...line.current.children].some(part => part.scrollWidth > part.clientWidth)
   return (
     <Tooltip text={<bdi className="wrap-anywhere">{children}</bdi>} showsIf={isCut}>
       <span ref={line} className={classes(inParts ? 'flex min-w-0' : 'truncate', className)}>

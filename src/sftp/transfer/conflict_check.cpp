@@ -130,11 +130,12 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
     if (there.kind == Kind::regular && size <= run.source.size) {
         const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
         const auto target = destination_of(run.job);
-        if (size == 0 ? is_known || may_write(run, target)
-                      : has_half(run, {.size = size, .written_path = target.path}, compare)) {
-            if (size == 0)
-                run.set_owns_destination(true);
-            else if (compare == Compare::all)
+        if (size == 0 && (is_known || may_write(run, target))) {
+            run.set_owns_destination(true);
+            return true;
+        }
+        if (size > 0 && has_half(run, {.size = size, .written_path = target.path}, compare)) {
+            if (compare == Compare::all)
                 run.note_half(target.path, size); // the run that has left it couldn't, or is long forgotten
             return true;
         }

@@ -247,7 +247,8 @@ export class TextBuffer {
         if (!docChanged) return
         changes.iterChanges((from, to, _, __, inserted) => {
           if (to < startState.doc.length) return
-          const isFileEnd = startState.sliceDoc(from) === '\n' && this.saved.toString().endsWith('\n')
+          const isFileEnd =
+            startState.sliceDoc(from) === '\n' && this.saved.sliceString(this.saved.length - 1) === '\n'
           this.isEndCut = inserted.length === 0 && (this.isEndCut || isFileEnd)
         })
         this.onDirty(!state.doc.eq(this.saved))
