@@ -95,9 +95,10 @@ Result<bool, Ending> is_file_to_copy(JobRun& run) {
 // And people take away the end of a file too, such as a key from a list of keys. So any other half ends with
 // a whole block of the disk.
 //
-// Whoever empties a file gives it a new date, but leaves that of its last reading. Where the two are the
-// same, the file was made and never written. And a copy that had not reached the disk when the power failed
-// is empty, but has its source's date.
+// An empty file that is newer than its source can also be a program's, which writes it later. So it must have
+// been made while an ended velith made files. Whoever empties a file gives it a new date too, but leaves that
+// of its last reading. And a copy that had not reached the disk when the power failed is empty, but has its
+// source's date.
 bool may_be_left(const JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     constexpr std::uint64_t block = 4096;
     if (there.size >= run.source.size)
@@ -107,9 +108,11 @@ bool may_be_left(const JobRun& run, const FileStatus& there, ConflictPolicy poli
     if (age > 0)
         return policy == ConflictPolicy::Skip && age <= 2 &&
                run.job.direction == SftpTransferDirection::Download;
-    const bool was_emptied = there.size == 0 && age < 0 && there.accessed != there.modified;
+    const bool is_somebodys =
+        there.size == 0 && age < 0 &&
+        (there.accessed != there.modified || !run.new_files_note.covers(*there.modified));
     return (policy == ConflictPolicy::Skip || policy == ConflictPolicy::OverwriteIfNewer) &&
-           there.size % block == 0 && !was_emptied;
+           there.size % block == 0 && !is_somebodys;
 }
 
 bool may_write(JobRun& run, const End& file) {
@@ -131,7 +134,7 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
         const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
         const auto target = destination_of(run.job);
         if (size == 0 && (is_known || may_write(run, target))) {
-            run.set_owns_destination(true);
+            run.set_owns_destination(true, !is_known);
             return true;
         }
         if (size > 0 && has_half(run, {.size = size, .written_path = target.path}, compare)) {

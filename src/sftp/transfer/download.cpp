@@ -61,6 +61,8 @@ Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
                 ENOSPC, "There is no room for the new file beside the old one. Delete the old one first."});
     }
     TRY(go_on(run)); // after this files are made
+    if (!replaces)
+        run.new_files_note.write();
     // Somebody may have made a file while the server opened the source, and nobody was asked about it.
     const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | (run.owns_destination ? O_TRUNC : O_EXCL);
     // A server's file doesn't become a program here: a file manager would start it at a double click,
@@ -71,7 +73,7 @@ Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
 
 // Leaves what has arrived to the next try, or removes it.
 void give_up(JobRun& run, const LocalTarget& target, bool is_wanted) {
-    if (!is_wanted) {
+    if (!is_wanted && run.may_remove(target.path)) {
         if (::unlink(target.path.c_str()) == 0)
             run.set_owns_destination(false);
         return;

@@ -2,10 +2,12 @@
 
 #include "sftp/transfer/job_run.h"
 
-// What velith itself has left half or empty never passes for a complete file.
+// What velith itself has left half or empty never passes for a complete file. velith fills an empty file only
+// where one of its own transfers can have left it.
 //
 // So a new file of which nothing has arrived is removed, and the next run goes on behind any other half. Once
-// velith has ended, nobody knows its halves any more: then is_half() of the conflict check finds them.
+// velith has ended, nobody knows its halves any more: then is_half() of the conflict check finds them, and
+// the NewFilesNote tells whether an empty file can be one.
 namespace velith::sftp {
 
 enum class Compare { ends, all };

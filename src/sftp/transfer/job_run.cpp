@@ -112,11 +112,19 @@ void JobRun::report_kept(std::uint64_t size) {
     report_progress(size, read_back ? std::optional(read_back->size) : std::nullopt);
 }
 
-void JobRun::set_owns_destination(bool owns) {
+void JobRun::set_owns_destination(bool owns, bool was_there) {
     owns_destination = owns;
     const auto state = queue->lock();
     if (auto* stored = state->find(job.jobId))
         stored->owns_destination = owns;
+    if (was_there)
+        state->found_files.insert(half_place());
+    else if (!owns)
+        state->found_files.erase(half_place());
+}
+
+bool JobRun::may_remove(const std::string& path) const {
+    return path != destination_of(job).path || !queue->lock()->found_files.contains(half_place());
 }
 
 void JobRun::forbid_stopping() {
@@ -127,7 +135,7 @@ void JobRun::forbid_stopping() {
 }
 
 void JobRun::begin_old_file() {
-    set_owns_destination(true);
+    set_owns_destination(true, true);
     const auto state = queue->lock();
     if (auto* stored = state->find(job.jobId))
         stored->record.conflictPolicy = ConflictPolicy::Overwrite;

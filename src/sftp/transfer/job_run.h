@@ -47,7 +47,9 @@ struct JobRun {
     void report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked = {});
     // Tells how many bytes an earlier run has transferred, behind which this one goes on.
     void report_kept(std::uint64_t size);
-    void set_owns_destination(bool owns);
+    // What was there before a transfer isn't removed by it.
+    void set_owns_destination(bool owns, bool was_there = false);
+    bool may_remove(const std::string& path) const;
     // The old file itself is open to be written, and nobody stops half-way through it.
     void forbid_stopping();
     // The new text is going to be written into it. If that fails, a retry makes it whole, however new it is
@@ -71,6 +73,7 @@ struct JobRun {
     std::shared_ptr<AskedAhead> asked_ahead;    // null when nothing was asked before the run
     bool has_old_status = false;                // the last status came from `asked_ahead`
     SharedQueueState queue;
+    NewFilesNote new_files_note;
     shell::App app;
     TransferActivity activity;
     // Checked only between two steps, so that a cancelled run can still remove its partial file.

@@ -2,11 +2,13 @@
 
 #include "sftp/files/file_status.h"
 #include "sftp/transfer/look_ahead.h"
+#include "sftp/transfer/new_files_note.h"
 #include "sftp/transfer/scheduler.h"
 #include "shell/app.h"
 #include "utils/guarded.h"
 #include "utils/sha256.h"
 
+#include <set>
 #include <unordered_map>
 
 namespace velith::sftp {
@@ -67,7 +69,8 @@ using UploadListener = std::function<std::optional<SaveUpload>(const TransferJob
 // All that commands and transfer threads share, under one lock: a token is fired, a status set and its event
 // queued in one step.
 struct QueueState {
-    QueueState(shell::App app, const Clock& clock) : app(std::move(app)), look_ahead(clock) {}
+    QueueState(shell::App app, const Clock& clock)
+        : app(std::move(app)), new_files_note(this->app.paths().data / "new-files.note"), look_ahead(clock) {}
 
     StoredJob* find(const std::string& job_id);
     void add(TransferJob job, std::shared_ptr<SftpClient> sftp = {});
@@ -80,6 +83,7 @@ struct QueueState {
     void fire_token(const std::string& job_id);
 
     shell::App app;
+    NewFilesNote new_files_note;
     UploadListener on_upload;
     std::unordered_map<std::string, StoredJob> jobs;
     std::map<std::uint64_t, StoredJob*> job_order; // by `place`: in the order in which they were added
@@ -95,6 +99,8 @@ struct QueueState {
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<End, std::string> given_names;
     std::map<HalfPlace, Half> halves;
+    // Files that were there before the jobs that write into them. No job removes them.
+    std::set<HalfPlace> found_files;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

@@ -70,8 +70,12 @@ Result<Target, AppError> open_target(JobRun& run, const Descriptor& source, cons
     if (found)
         wish.old = *found;
     TRY(go_on(run)); // after this the server makes files
-    if (found && !wish.part)
-        run.note_half(wish.beside, 0); // so that the next run can remove it if this one can't
+    const auto& written = wish.part ? wish.part->path : found ? wish.beside : path;
+    if (written == path)
+        run.new_files_note.write();
+    const bool is_known = found || !found.error().unanswered;
+    if (is_known && !run.half()) // so that the next run knows what this one has made and can't remove
+        run.note_half(written, 0);
     auto target = run.with_free_handles([&] { return Target::open(*run.sftp, wish); });
     if (target) {
         if (!target->lies_beside())
@@ -80,19 +84,20 @@ Result<Target, AppError> open_target(JobRun& run, const Descriptor& source, cons
     }
     const auto& error = target.error();
     const auto failure = failed_step(in_upload, not_created, error);
-    if (!found && error.is_refusal() && remote_status(*run.sftp, path, Links::keep, run.stalled))
-        return Fail(IoError{EEXIST, failure.detail()});
+    if (!found && error.is_refusal()) {
+        run.forget_half();
+        if (remote_status(*run.sftp, path, Links::keep, run.stalled))
+            return Fail(IoError{EEXIST, failure.detail()});
+    }
     // A server whose answer comes too late has made the file all the same. If it is unknown what was there
     // before, the file may be somebody else's.
-    if (!found && !error.is_refusal() && !found.error().unanswered) {
+    if (!found && !error.is_refusal() && is_known)
         run.set_owns_destination(true);
-        run.note_half(path, 0); // the connection may be lost, and the next session's job is another one
-    }
     return Fail(failure);
 }
 
 void remove(JobRun& run, Target& target) {
-    if (!target.remove())
+    if (!run.may_remove(target.path()) || !target.remove())
         return;
     run.forget_half();
     if (!target.lies_beside())
@@ -222,7 +227,7 @@ Result<bool, AppError> send_and_read_back(JobRun& run, const Descriptor& source,
 }
 
 AppError differs(JobRun& run, Target& target) {
-    if (!target.is_old_itself()) {
+    if (!target.is_old_itself() && run.may_remove(target.path())) {
         remove(run, target);
         return IoError::other("Hash mismatch after upload");
     }

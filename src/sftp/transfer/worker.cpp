@@ -75,6 +75,7 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
                                               .session_client = *client,
                                               .asked_ahead = std::move(asked_ahead),
                                               .queue = queue,
+                                              .new_files_note = state->new_files_note,
                                               .app = state->app,
                                               .activity = TransferActivity(clock),
                                               .cancel = cancel.get_token()});
@@ -175,6 +176,14 @@ void record(QueueState& state, const std::string& job_id, Ending ending, const s
         state.set_job_status(*job, ending.status, std::move(ending.message));
 }
 
+bool are_new_files_written(const QueueState& state) {
+    const auto is_empty = [](const auto& entry) {
+        const auto& [place, half] = entry;
+        return half.size == 0 && half.written_path == place.second.path;
+    };
+    return state.transfer_slots.empty() && !next_job(state) && std::ranges::none_of(state.halves, is_empty);
+}
+
 } // namespace
 
 void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_of, StallLimit stall_limit,
@@ -207,7 +216,12 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             save->ended(run->uploaded);
         else if (save && has_left_half(*queue->lock(), job_id))
             save->ended({});
-        record(*queue->lock(), job_id, std::move(ending), agreed);
+        {
+            const auto state = queue->lock();
+            record(*state, job_id, std::move(ending), agreed);
+            if (are_new_files_written(*state))
+                state->new_files_note.remove();
+        }
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }

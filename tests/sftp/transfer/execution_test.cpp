@@ -101,7 +101,7 @@ TEST_P(EitherWay, HalfAFileDoesNotPassForAWholeOne) {
         EXPECT_TRUE(is_sent("half", content, content.substr(0, 196'608), today, today));
         for (const std::size_t size : {0, 1, 200'000}) // as if somebody has taken away the end
             EXPECT_FALSE(is_sent(std::to_string(size), content, content.substr(0, size), today, 1'000'000));
-        EXPECT_TRUE(is_sent("made and never written", content, "", today, today));
+        EXPECT_FALSE(is_sent("made by a program, which writes it later", content, "", today, today));
         EXPECT_TRUE(is_sent("not yet on the disk at a power cut", content, "", 1'000'000, today));
         EXPECT_EQ(is_sent("a log before it grew", content, content.substr(0, 196'608), 999'900, today),
                   policy == ConflictPolicy::OverwriteIfNewer);
@@ -110,6 +110,62 @@ TEST_P(EitherWay, HalfAFileDoesNotPassForAWholeOne) {
         in_use[100'000] = 'x';
         EXPECT_FALSE(is_sent("image", image, in_use, today, today));
     }
+}
+
+TEST_P(EitherWay, AnEmptyFileIsFilledOnlyIfAnEndedVelithCanHaveLeftIt) {
+    const auto today = std::time(nullptr);
+    const auto is_filled = [&](TransferQueue& queue, const std::string& name, time_t made) {
+        put(from_ / name, "last week's", 1'000'000);
+        put(to_ / name, "", made);
+        queue.enqueue(job(name, way_, name, ConflictPolicy::Skip));
+        until([&] { return queue.list_all_jobs().back().status == Completed; });
+        return !content_of(to_ / name).empty();
+    };
+    const auto client_of = [&](const std::string& id) { return sessions_.get_active_sftp(id); };
+
+    put(from_ / "a", noise(900'000));
+    start_and_hold_midway(job("1", way_, "a")); // and there velith is killed
+    {
+        TransferQueue next(app_, client_of);
+        EXPECT_TRUE(is_filled(next, "left", today + 600)); // the server's clock is fast
+        EXPECT_FALSE(is_filled(next, "made the evening before", today - 40'000));
+    }
+    TransferQueue after_that(app_, client_of);
+    EXPECT_FALSE(is_filled(after_that, "made by a program", today));
+}
+
+TEST_P(EitherWay, ACancelLeavesAnEmptyFileThatWasThereBefore) {
+    put(from_ / "a", noise(900'000), 1'000'000);
+    put(to_ / "a", "", 1'000'000); // as after a power cut
+    start_and_hold_midway(job("1", way_, "a", ConflictPolicy::Skip));
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_TRUE(exists(to_ / "a"));
+    EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Skip)), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+}
+
+TEST_F(Transfers, ACancelledRetryLeavesAnOldFileThatIsWrittenItself) {
+    std::atomic<bool> is_full = true;
+    ScriptedSftpServer server([&](SftpRequest& request) {
+        const bool is_refused =
+            request.subject().ends_with(".tmp") ||
+            (is_full && request.type == PacketType::write && offset_of(request) >= 500'000);
+        return is_refused ? std::optional(request.status(StatusCode::permission_denied)) : std::nullopt;
+    });
+    open_session("f", server.client());
+    put(here_ / "a", noise(900'000));
+    put(there_ / "a", noise(900'000).substr(1) + "x");
+    EXPECT_TRUE(run(job("1", Upload, "a", ConflictPolicy::Overwrite, "f")).starts_with("failed"));
+    is_full = false;
+    const auto arrived = hold_midway("1");
+    ASSERT_TRUE(queue_.retry_job("1"));
+    arrived->wait();
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_TRUE(exists(there_ / "a"));
 }
 
 TEST_F(Transfers, AFileOfWhichAFullDiskTakesNothingIsRemoved) {
@@ -834,6 +890,12 @@ TEST_F(Transfers, AnUploadThatArrivesChangedIsRemoved) {
     put(here_ / "a", "text");
     EXPECT_EQ(run(job("1", Upload, "a", {}, "c")), "failed: IO error: Hash mismatch after upload");
     EXPECT_FALSE(exists(there_ / "a"));
+
+    // A program can have written into a file that was there before.
+    put(here_ / "a", "text", 1'000'000);
+    put(there_ / "a", "", 1'000'000);
+    EXPECT_TRUE(run(job("2", Upload, "a", ConflictPolicy::Skip, "c")).starts_with("failed"));
+    EXPECT_TRUE(exists(there_ / "a"));
 }
 
 // A folder of the server can be mounted on this computer, whose looks at a file may be some seconds old.
@@ -947,13 +1009,14 @@ TEST_F(Transfers, AFileIsDoneThoughSomebodyFetchesItAtOnce) {
     }
 }
 
-// It looks like one that an interrupted upload has made and never written.
+// It looks like one that a power cut has emptied.
 TEST_F(Transfers, ANewLogStaysWithTheProgramThatHoldsItOpen) {
     const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
     open_session("nobody", as_nobody.client);
     permissions(there_.path(), std::filesystem::perms::all);
     for (const std::string session : {"s", "nobody"}) {
         put(here_ / session, "old", 1'000'000);
+        put(there_ / session, "", 1'000'000);
         std::ofstream log(there_ / session, std::ios::app);
         EXPECT_EQ(run(job(session, Upload, session, ConflictPolicy::Skip, session)), "completed");
         log << "new" << std::flush;

@@ -258,9 +258,10 @@ class Transfers : public testing::Test {
 
     support::TemporaryFolder here_;
     support::TemporaryFolder there_;
+    support::TemporaryFolder data_;
     HoldingServer server_;
     support::MovedClock& clock_ = kept_clock(); // no job stalls because the machine is busy
-    shell::App app_ = support::kept_app();
+    shell::App app_ = support::kept_app({.data = data_.path()});
     ssh::UpdateGate& gate_ = app_.manage<ssh::UpdateGate>();
     FileWatcherManager& watchers_ = app_.manage<FileWatcherManager>();
     SftpSessionManager& sessions_ = app_.manage<SftpSessionManager>(app_, StallLimit{1s, &clock_, 1min});
