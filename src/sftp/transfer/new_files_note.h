@@ -1,44 +1,61 @@
 #pragma once
 
 #include "utils/files.h"
+#include "utils/id.h"
 #include "utils/number.h"
 
+#include <algorithm>
 #include <ctime>
 #include <fcntl.h>
+#include <vector>
 
 namespace velith::sftp {
 
 // Tells whether an ended velith can have left a new file empty. While transfers make files, a note on this
-// computer's disk says when the first was made, and has the date of the last. It stays if velith ends before
-// all are written. It names no server and no folder, which only the vault may tell.
+// computer's disk says when the first was made, and has the date of the last. If velith ends before all are
+// written, the note stays for good: nobody knows when somebody sends them once more. It names no server and
+// no folder, which only the vault may tell.
 class NewFilesNote {
   public:
-    explicit NewFilesNote(std::filesystem::path path) : path_(std::move(path)) {
-        if (const auto left = own_status(path_)) {
-            last_ = left->st_mtim.tv_sec;
-            first_ = text::read_number<std::int64_t>(read_file(path_).value_or("")).value_or(last_);
+    explicit NewFilesNote(const std::filesystem::path& folder) : path_(folder / "latest") {
+        std::error_code ignored;
+        rename(path_, folder / id::generate(), ignored);
+        for (std::filesystem::directory_iterator note(folder, ignored), end; note != end;
+             note.increment(ignored)) {
+            const auto status = own_status(note->path());
+            const auto first = text::read_number<std::int64_t>(read_file(note->path()).value_or(""));
+            if (status && first)
+                left_.push_back({*first, status->st_mtim.tv_sec});
         }
     }
 
     // Call it before a file is made, which doesn't depend on it: the disk may be full.
     void write() const {
-        if (::utimensat(AT_FDCWD, path_.c_str(), nullptr, 0) < 0)
-            (void)replace_file(path_, std::to_string(std::time(nullptr)));
+        if (::utimensat(AT_FDCWD, path_.c_str(), nullptr, 0) == 0)
+            return;
+        std::error_code ignored;
+        create_directories(path_.parent_path(), ignored);
+        (void)replace_file(path_, std::to_string(std::time(nullptr)));
     }
 
     // Once all files are written.
     void remove() const { ::unlink(path_.c_str()); }
 
-    // Whether that velith can have made a file at this time of the server's clock.
+    // Whether an ended velith can have made a file at this time of the server's clock.
     bool covers(std::int64_t time) const {
         constexpr std::int64_t most_between_clocks = 3600;
-        return time >= first_ - most_between_clocks && time <= last_ + most_between_clocks;
+        return std::ranges::any_of(left_, [&](const Period& files) {
+            return time >= files.first - most_between_clocks && time <= files.last + most_between_clocks;
+        });
     }
 
   private:
+    struct Period {
+        std::int64_t first, last;
+    };
+
     std::filesystem::path path_;
-    std::int64_t first_ = 0; // of the ended velith's files
-    std::int64_t last_ = 0;
+    std::vector<Period> left_;
 };
 
 } // namespace velith::sftp

@@ -70,7 +70,7 @@ using UploadListener = std::function<std::optional<SaveUpload>(const TransferJob
 // queued in one step.
 struct QueueState {
     QueueState(shell::App app, const Clock& clock)
-        : app(std::move(app)), new_files_note(this->app.paths().data / "new-files.note"), look_ahead(clock) {}
+        : app(std::move(app)), new_files_note(this->app.paths().data / "new-files"), look_ahead(clock) {}
 
     StoredJob* find(const std::string& job_id);
     void add(TransferJob job, std::shared_ptr<SftpClient> sftp = {});

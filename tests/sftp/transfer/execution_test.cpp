@@ -130,8 +130,8 @@ TEST_P(EitherWay, AnEmptyFileIsFilledOnlyIfAnEndedVelithCanHaveLeftIt) {
         EXPECT_TRUE(is_filled(next, "left", today + 600)); // the server's clock is fast
         EXPECT_FALSE(is_filled(next, "made the evening before", today - 40'000));
     }
-    TransferQueue after_that(app_, client_of);
-    EXPECT_FALSE(is_filled(after_that, "made by a program", today));
+    TransferQueue the_day_after(app_, client_of);
+    EXPECT_TRUE(is_filled(the_day_after, "left too", today));
 }
 
 TEST_P(EitherWay, ACancelLeavesAnEmptyFileThatWasThereBefore) {
