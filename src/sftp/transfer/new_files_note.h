@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <ctime>
 #include <fcntl.h>
+#include <fstream>
 #include <vector>
 
 namespace velith::sftp {
@@ -23,19 +24,23 @@ class NewFilesNote {
         for (std::filesystem::directory_iterator note(folder, ignored), end; note != end;
              note.increment(ignored)) {
             const auto status = own_status(note->path());
+            if (!status)
+                continue;
+            const std::int64_t last = status->st_mtim.tv_sec;
             const auto first = text::read_number<std::int64_t>(read_file(note->path()).value_or(""));
-            if (status && first)
-                left_.push_back({*first, status->st_mtim.tv_sec});
+            left_.push_back({first.value_or(last), last});
         }
     }
 
-    // Call it before a file is made, which doesn't depend on it: the disk may be full.
+    // Call it before a file is made, which doesn't depend on it: the disk may be full. To flush the note would
+    // take longer than to send a small file. A power cut in its first minute may cost its text, but then the
+    // first file was made when the last was.
     void write() const {
         if (::utimensat(AT_FDCWD, path_.c_str(), nullptr, 0) == 0)
             return;
         std::error_code ignored;
         create_directories(path_.parent_path(), ignored);
-        (void)replace_file(path_, std::to_string(std::time(nullptr)));
+        std::ofstream(path_) << std::time(nullptr);
     }
 
     // Once all files are written.

@@ -216,12 +216,12 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             save->ended(run->uploaded);
         else if (save && has_left_half(*queue->lock(), job_id))
             save->ended({});
-        {
-            const auto state = queue->lock();
-            record(*state, job_id, std::move(ending), agreed);
-            if (are_new_files_written(*state))
-                state->new_files_note.remove();
-        }
+        auto state = queue->lock();
+        record(*state, job_id, std::move(ending), agreed);
+        const bool is_all_written = are_new_files_written(*state);
+        state.unlock(); // the disk may be slow. If a job starts right now, its next file is noted again
+        if (is_all_written)
+            run->new_files_note.remove();
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }
