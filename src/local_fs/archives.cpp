@@ -116,7 +116,8 @@ list_archive_contents(const std::string& archive_path) {
     return archive_utils::parse_tar_listing(listing);
 }
 
-Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir) {
+Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir,
+                                      std::optional<bool> unwraps) {
     log::debug("[LocalFS] local_extract_archive: Extracting {} into {}", archive_path, destination_dir);
     const auto archive = TRY(find(archive_path));
     const auto folder = normalize_path_lexical(destination_dir);
@@ -126,7 +127,7 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
         return Fail(is_taken);
     const auto written = TRY(UnpackingFolder::make(unfinished(folder)));
     TRY(extract(archive, written.path()));
-    TRY(finish(written.rename_to(folder), is_taken));
+    TRY(finish(written.rename_to(folder, unwraps.value_or(false)), is_taken));
     return {};
 }
 

@@ -46,14 +46,23 @@ fs::path UnpackingFolder::path() const {
     return fmt::format("/proc/self/fd/{}/unpacked", outer_.get());
 }
 
-Result<void, IoError> UnpackingFolder::rename_to(const fs::path& path) const {
+Result<void, IoError> UnpackingFolder::rename_to(const fs::path& path, bool unwraps) const {
+    auto unpacked = this->path();
+    const auto inner = unpacked / path.filename();
+    std::error_code ignored;
+    if (unwraps && names_in(unpacked) == std::vector<std::string>{path.filename()} &&
+        fs::is_directory(fs::symlink_status(inner, ignored))) {
+        // Nothing can be moved out of a read-only folder.
+        fs::permissions(unpacked, fs::perms::owner_all, fs::perm_options::add, ignored);
+        unpacked = inner;
+    }
     // The archive may have made its own folder read-only, and such a folder can't be moved into another one.
-    const Descriptor folder(::open(this->path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const Descriptor folder(::open(unpacked.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     const auto itself = fmt::format("/proc/self/fd/{}", folder.get());
-    const auto mode = TRY(own_status(this->path())).st_mode & 07777;
+    const auto mode = TRY(own_status(unpacked)).st_mode & 07777;
     if (!(mode & S_IWUSR))
         ::chmod(itself.c_str(), mode | S_IWUSR);
-    const auto renamed = rename_to_free_name(this->path(), path);
+    const auto renamed = rename_to_free_name(unpacked, path);
     if (!(mode & S_IWUSR))
         ::chmod(itself.c_str(), mode);
     return renamed;

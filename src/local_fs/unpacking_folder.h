@@ -22,8 +22,9 @@ class UnpackingFolder {
     ~UnpackingFolder();
 
     std::filesystem::path path() const;
-    // Gives it its real name, which must be free.
-    Result<void, IoError> rename_to(const std::filesystem::path& path) const;
+    // Gives it its real name, which must be free. With `unwraps`, the name goes to the folder in it, if that
+    // has the same name and is alone there.
+    Result<void, IoError> rename_to(const std::filesystem::path& path, bool unwraps) const;
 
   private:
     UnpackingFolder(std::filesystem::path outer_path, Descriptor outer)

@@ -322,6 +322,29 @@ TEST_F(LocalArchives, KeepTheModeOfTheirOwnFolder) {
     EXPECT_EQ(mode("new/out"), 0555u);
 }
 
+TEST_F(LocalArchives, BecomeAnOnlyFolderOfTheirName) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"mkdir -p out/out; chmod 555 . out", "out 555 out/out 755\n"}, // only one level goes
+        {"mkdir -p out .beside", "out 755 out/.beside 755 out/out 755\n"},
+        {"ln -s / out", "out 755 out/out 777\n"},
+    };
+    for (const auto& [make, unpacked] : cases) {
+        support::output_of("umask 022; mkdir " + path("d") + "; cd " + path("d") + "; " + make +
+                           "; tar -cf ../a.tar .; chmod -R u+w .; rm -r ../d; chown 1000 ..");
+        ASSERT_EQ(::seteuid(1000), 0); // root could move any folder
+        const auto answer = run("local_extract_archive",
+                                fmt::format(R"({{"archivePath":{},"destinationDir":{},"unwraps":true}})",
+                                            quoted(path("a.tar")), quoted(path("new/out"))));
+        ASSERT_EQ(::seteuid(0), 0);
+        ::prctl(PR_SET_DUMPABLE, 1); // for the leak check
+        EXPECT_EQ(answer, "null");
+        EXPECT_EQ(
+            support::output_of("cd " + path("new") + "; find -mindepth 1 -printf '%P %m\n' | sort | xargs"),
+            unpacked);
+        std::filesystem::remove_all(path("new"));
+    }
+}
+
 TEST_F(LocalArchives, GiveNoProgramAnothersRights) {
     put("d/program", "x");
     ASSERT_EQ(::chmod(path("d/program").c_str(), 04755), 0);

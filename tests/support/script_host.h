@@ -37,7 +37,8 @@ class ScriptHost {
         fs::create_directory(path());
         std::ofstream(folder_ / "protected") << "1\n";
         fs::create_symlink("/usr/bin/" + kind.shell, folder_ / "bin/sh");
-        const auto tools = "ls ln mkdir rmdir rm chmod chown touch awk grep uname id find " + kind.tools;
+        const auto tools =
+            "ls ln mv mkdir rmdir rm wc chmod chown touch awk grep uname id find " + kind.tools;
         for (const auto tool : text::split_words(tools)) {
             if (tool == "ascii-python3") {
                 std::ofstream(folder_ / "bin/python3")

@@ -149,7 +149,7 @@ export interface Commands {
   local_create_dir: { args: { path: string }; answer: null }
   local_create_file: { args: { path: string }; answer: null }
   local_delete: { args: { path: string; listedAsFile?: boolean | null }; answer: null }
-  local_extract_archive: { args: { archivePath: string; destinationDir: string }; answer: null }
+  local_extract_archive: { args: { archivePath: string; destinationDir: string; unwraps?: boolean | null }; answer: null }
   local_get_downloads_dir: { args: {}; answer: string }
   local_get_drives: { args: {}; answer: string[] }
   local_get_home_dir: { args: {}; answer: string }
@@ -210,7 +210,7 @@ export interface Commands {
   sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string; leavesOut?: boolean | null }; answer: TransferBatch }
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
   sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
-  sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
+  sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string; unwraps?: boolean | null }; answer: null }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
   sftp_list_archive_contents: { args: { sessionId: string; archivePath: string }; answer: ArchiveContentEntry[] }

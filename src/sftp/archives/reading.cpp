@@ -156,9 +156,25 @@ printf '%s' 'Archive contains a hard link to a set-user-ID or set-group-ID file.
 fi
 if [ "$status" -ne 0 ]; then cleanup_destination; exit "$status"; fi
 find . ! -type l ! -type d \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
+{unwrap}
 case $busybox$(ls -ld .) in
 d???????w-*|*BusyBox*) chmod o-w . && chmod +rwx . ;;
 esac)sh";
+
+// Puts the only folder in the place of the new one around it. The archive may have let others into that one,
+// or made either read-only, and then nothing can be moved. Each step is relative to the inner folder, which
+// the script is in, and moves an entry into a folder that is above it or private. So it follows no link that
+// another account makes meanwhile.
+constexpr char unwrap[] = R"sh(is_wrapping() {{
+[ -d "./$name" ] && [ ! -L "./$name" ] && [ "$(ls -A | wc -l)" -eq 1 ]
+}}
+if is_wrapping && {{ chmod 700 . 2>/dev/null; is_wrapping; }} && cd -P -- "./$name"; then
+[ -w . ] || {{ chmod u+w . && trap 'chmod u-w .' EXIT; }}
+spare={spare}
+mkdir -- "../$spare" && mv -- "../$name" "../$spare" && mv -- "../../$spare" ../../.. &&
+rmdir -- "../../$name" && mv -- "../$name" ../.. && rmdir -- "../$spare"
+exit
+fi)sh";
 
 // Opens the archive for a session that acts as root: another account's link could lead root to any file.
 constexpr char hold_archive[] = R"sh({library}
@@ -266,7 +282,8 @@ Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host, Sf
 }
 
 Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
-                                            const std::string& archive_path, const std::string& destination) {
+                                            const std::string& archive_path, const std::string& destination,
+                                            bool unwraps) {
     const auto kind = TRY(archive_utils::detect_archive_kind_from_path_str(archive_path));
     std::string tool;
     std::string before = refuse_special_file;
@@ -292,10 +309,13 @@ Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host,
     } else {
         return Fail(unavailable(kind, "extraction"));
     }
-    return fmt::format(extraction, "destination"_a = posix_quote(destination), "above"_a = posix_quote(above),
-                       "name"_a = posix_quote(name), "archive"_a = posix_quote(archive_path),
-                       "use_utf8"_a = use_utf8, "before"_a = before, "enter"_a = enter, "tool"_a = tool,
-                       "program"_a = kind == "zip" ? "unzip" : "tar");
+    return fmt::format(
+        extraction, "destination"_a = posix_quote(destination), "above"_a = posix_quote(above),
+        "name"_a = posix_quote(name), "archive"_a = posix_quote(archive_path), "use_utf8"_a = use_utf8,
+        "before"_a = before, "enter"_a = enter, "tool"_a = tool,
+        "program"_a = kind == "zip" ? "unzip" : "tar",
+        "unwrap"_a =
+            unwraps ? fmt::format(unwrap, "spare"_a = root_shell::private_name(".velith-archive-")) : "");
 }
 
 } // namespace velith::sftp::archives

@@ -15,8 +15,10 @@ Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host, Sf
                                          const std::string& archive_path);
 
 // The script unpacks into a new folder, which it removes again when that fails. Both paths are absolute. As
-// root it follows no link that another account may have made.
+// root it follows no link that another account may have made. With `unwraps`, an archive that holds just one
+// folder, with the new one's name, becomes that folder.
 Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
-                                            const std::string& archive_path, const std::string& destination);
+                                            const std::string& archive_path, const std::string& destination,
+                                            bool unwraps = false);
 
 } // namespace velith::sftp::archives

@@ -46,13 +46,15 @@ Result<std::vector<ArchiveContentEntry>, Refusal> list_archive_contents(SftpSess
 }
 
 Result<void, Refusal> extract_archive(SftpSessionManager& sessions, const std::string& session_id,
-                                      const std::string& archive_path, const std::string& destination) {
+                                      const std::string& archive_path, const std::string& destination,
+                                      bool unwraps) {
     TRY(refuse_nul(archive_path, "Archive path"));
     TRY(refuse_nul(destination, "Destination directory"));
     if (!archive_path.starts_with('/') || !destination.starts_with('/'))
         return Fail(AppError::InvalidInput("Archive extraction needs absolute remote paths."));
     const auto [shell, tools] = TRY(probe(sessions, session_id));
-    const auto script = TRY(archives::extract_script(tools, shell.root_kind(), archive_path, destination));
+    const auto script =
+        TRY(archives::extract_script(tools, shell.root_kind(), archive_path, destination, unwraps));
     TRY(shell.run(script, "extract_archive"));
     return {};
 }
@@ -92,9 +94,10 @@ sftp_list_archive_contents(SftpSessionManager& sessions, const std::string& sess
 }
 
 Result<void, Refusal> sftp_extract_archive(SftpSessionManager& sessions, const std::string& session_id,
-                                           const std::string& archive_path, const std::string& destination) {
-    return logged(extract_archive(sessions, session_id, archive_path, destination), "sftp_extract_archive",
-                  session_id);
+                                           const std::string& archive_path, const std::string& destination,
+                                           std::optional<bool> unwraps) {
+    return logged(extract_archive(sessions, session_id, archive_path, destination, unwraps.value_or(false)),
+                  "sftp_extract_archive", session_id);
 }
 
 Result<void, Refusal> sftp_create_archive(SftpSessionManager& sessions, const std::string& session_id,

@@ -4,7 +4,7 @@ import { toast } from '@/ui/notices'
 
 import { useAccount, type Account } from '../account/store'
 import { putSession, type FileSession } from '../sftp/store'
-import { forEach, remove } from './actions'
+import { forEach, move, remove } from './actions'
 import type { Browser } from './browser'
 
 afterEach(() => void vi.restoreAllMocks())
@@ -38,3 +38,14 @@ test.each([
     expect(side.remove).toHaveBeenCalledTimes(times)
   },
 )
+
+test('what could not be moved is told last, over the notice about the rest', async () => {
+  const entries = ['a', 'b'].map(name => ({ name, path: `/srv/${name}`, isDir: false, isHidden: false }))
+  const side = { rename: async (from: string) => (from === '/srv/a' ? Promise.reject('Failure') : undefined) }
+  const browser = { getState: () => ({ side }), setState() {}, async readAgain() {} } as unknown as Browser
+  await move(browser, entries, '/srv/old')
+  expect(toast.getToasts().slice(-2)).toMatchObject([
+    { title: 'Moved 1 of 2 items to old' },
+    { title: 'Could not move 1 of 2 items', description: 'a: Failure' },
+  ])
+})

@@ -148,20 +148,30 @@ export async function move(browser: Browser, entries: readonly Entry[], folder: 
     readAgain(sessionId ? { sessionId, folder } : { local: true, folder })
   }
   const user = openUserId()
-  const moved = await whileLeaving(browser, entries, () =>
-    forEach('move', entries, entry => rename(entry.path, movedPath(entry))),
-  )
-  if (moved.length === 0 || openUserId() !== user) return
-  tell(folder)
+  const moved: Entry[] = []
   const undo = async () => {
     await forEach('move back', moved, entry => rename(movedPath(entry), entry.path))
     tell(folder)
     tell(parentOf(moved[0]!.path))
   }
-  toast(`Moved ${moved.length === 1 ? moved[0]!.name : countOf(moved.length, 'item')} to ${nameOf(folder)}`, {
-    duration: 10_000,
-    action: { label: 'Undo', onClick: () => void undo() },
-  })
+  const tellMoved = () => {
+    if (moved.length === 0 || openUserId() !== user) return
+    tell(folder)
+    const part = moved.length < entries.length ? `${formatCount(moved.length)} of ` : ''
+    const what = entries.length === 1 ? moved[0]!.name : part + countOf(entries.length, 'item')
+    toast(`Moved ${what} to ${nameOf(folder)}`, {
+      duration: 10_000,
+      action: { label: 'Undo', onClick: () => void undo() },
+    })
+  }
+  // The newest notice lies over the others, and that is to be the one that lists what couldn't be moved. So the other
+  // one comes as soon as the last entry was tried.
+  let left = entries.length
+  const moveOne = (entry: Entry) =>
+    rename(entry.path, movedPath(entry))
+      .then(() => moved.push(entry))
+      .finally(() => --left === 0 && tellMoved())
+  await whileLeaving(browser, entries, () => forEach('move', entries, moveOne))
 }
 
 /** The rows are dimmed until a listing shows what is left of them. */

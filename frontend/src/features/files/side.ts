@@ -27,6 +27,7 @@ export interface Side {
   /** Which archive tools a server has. Missing for this computer, which lacks none. */
   archiveTools?: () => Promise<SftpArchiveCapabilities>
   listArchive: (path: string) => Promise<ArchiveContentEntry[]>
+  /** An archive that holds just one folder, with the new one's name, becomes that folder. */
   extractArchive: (path: string, newFolder: string) => Promise<unknown>
   createArchive: (folder: string, names: string[], name: string, format: Format) => Promise<unknown>
 }
@@ -63,7 +64,7 @@ export const thisComputer: Side = {
   remove: ({ path, isDir }) => callCommand('local_delete', { path, listedAsFile: !isDir }),
   listArchive: archivePath => callCommand('local_list_archive_contents', { archivePath }),
   extractArchive: (archivePath, destinationDir) =>
-    callCommand('local_extract_archive', { archivePath, destinationDir }),
+    callCommand('local_extract_archive', { archivePath, destinationDir, unwraps: true }),
   createArchive: (baseDir, sourceNames, outputName, format) =>
     callCommand('local_create_archive', { baseDir, sourceNames, outputName, format }),
 }
@@ -121,7 +122,7 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
     archiveTools: () => ask(callCommand('sftp_archive_probe_capabilities', { sessionId })),
     listArchive: archivePath => ask(callCommand('sftp_list_archive_contents', { sessionId, archivePath })),
     extractArchive: (archivePath, destinationDir) =>
-      script(callCommand('sftp_extract_archive', { sessionId, archivePath, destinationDir })),
+      script(callCommand('sftp_extract_archive', { sessionId, archivePath, destinationDir, unwraps: true })),
     createArchive: (baseDir, sourceNames, outputName, format) =>
       script(callCommand('sftp_create_archive', { sessionId, baseDir, sourceNames, outputName, format })),
   }

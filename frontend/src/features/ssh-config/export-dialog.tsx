@@ -114,7 +114,8 @@ function Summary({ file: { hosts, outsideJumpHosts, leftOut, unreadable } }: { f
         .
       </p>
       <p className="text-muted-foreground">
-        Passwords and private keys stay in the vault. Notes in the file say what to add by hand.
+        Passwords, private keys and the hosts' notes stay in the vault. Comments in the file say what to add
+        by hand.
       </p>
       {(leftOut.length > 0 || unreadable > 0) && (
         <FieldGroup label="Left out">

@@ -36,6 +36,7 @@ const keys = [
 const known: Known = {
   hosts: [
     { id: 'id-old', host: 'OLD.lan', port: 22, username: 'ops' },
+    { id: 'id-old-too', host: 'old.lan', port: 22, username: 'ops' },
     { id: 'id-relay', host: 'relay1.lan', port: 22, username: 'ops' },
     { id: 'id-device', host: 'localhost', port: 2222, username: 'ops', jumpHostIds: ['id-relay'] },
     { id: 'id-shop', host: 'shop', port: 22, username: 'ops', jumpHostIds: ['id-relay'] },
@@ -72,6 +73,11 @@ const cases: [string, ScannedHost[], string[], Chosen?][] = [
     'a host that is here already serves as it is',
     [entry('old', ['ProxyJump far']), entry('web', ['ProxyJump old']), entry('db', ['ProxyJump old.lan'])],
     ['web=ops@web.lan via id-old', 'db=ops@db.lan via id-old'],
+  ],
+  [
+    'of two for the same machine and user, the one of that name serves',
+    [entry('old-too', [], { hostname: 'old.lan' }), entry('web', ['ProxyJump old-too'])],
+    ['web=ops@web.lan via id-old-too'],
   ],
   [
     'unless it is ticked',

@@ -153,7 +153,11 @@ export function planImport(
   const keyFiles = new Map(scan.keys.map(key => [key.path, key]))
   const jumpsOf = jumpFinder(scan)
   const knownOf = knownFinder(known, jumpsOf)
-  const knownId = (host: ScannedHost) => knownOf(host)[0]?.id
+  // A machine can have several records, each with a sign-in of its own: the one of this name is meant.
+  const knownId = (host: ScannedHost) => {
+    const records = knownOf(host)
+    return (records.find(({ name }) => name === host.alias) ?? records[0])?.id
+  }
   // A configuration can have a second entry for a machine, only for its forwards. One with the name of the vault's own
   // record is no second one: its forwards have been edited since, here or there.
   const isKnown = remembering(host => {

@@ -19,8 +19,9 @@ class Unpacking : public ScriptHost {
         return run(list_script(tools_, root_kind_of(uid), path(name)), uid);
     }
 
-    std::string extract(const std::string& name, const std::string& into = "out", unsigned uid = 1000) const {
-        return run(extract_script(tools_, root_kind_of(uid), path(name), path(into)), uid);
+    std::string extract(const std::string& name, const std::string& into = "out", unsigned uid = 1000,
+                        bool unwraps = false) const {
+        return run(extract_script(tools_, root_kind_of(uid), path(name), path(into), unwraps), uid);
     }
 
     // Lines of Python with the archive as z.
@@ -94,6 +95,8 @@ TEST(Unpack, EveryKindWithEveryTool) {
                 host.sh("cd " + posix_quote(into) + "; cat d/é.txt; find . -perm /6000; stat -c %Y d/é.txt"),
                 "text\n1500000000");
         }
+        EXPECT_EQ(host.extract(name, "d", 1000, true), "0");
+        EXPECT_EQ(host.sh("cat d/é.txt"), "text");
         host.sh("ln -s gone out");
         EXPECT_EQ(host.extract(name), "3 Destination already exists: ~/out");
 
@@ -153,6 +156,21 @@ TEST(Unpack, NothingThatLeadsOut) {
     host.make_zip(zips[0].first);
     host.extract("a.zip");
     EXPECT_FALSE(std::filesystem::exists(host.path("evil")));
+}
+
+TEST(Unpack, AnOnlyFolderInPlaceOfTheNewOne) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"mkdir -p out/out; chmod 555 . out", "out 555 out/out 755"}, // only one level goes
+        {"mkdir -p out .beside", "out 755 out/.beside 755 out/out 755"},
+        {"ln -s / out", "out 755 out/out 777"},
+    };
+    for (const auto& [shell, uid] : {std::pair("dash", 1000), std::pair("busybox", 0)})
+        for (const auto& [make, unpacked] : cases) {
+            const Unpacking host({shell, "tar"});
+            host.sh("mkdir ../d; cd ../d; " + make + "; tar -cf ../work/a.tar .");
+            EXPECT_EQ(host.extract("a.tar", "out", uid, true), "0");
+            EXPECT_EQ(host.sh("rm a.tar; find -mindepth 1 -printf '%P %m\n' | sort | xargs"), unpacked);
+        }
 }
 
 TEST(Unpack, MakesNoDeviceAsRoot) {
