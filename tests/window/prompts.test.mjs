@@ -172,12 +172,11 @@ test('a host without a login asks before the server hears of it, again when refu
   await dialogIsGone(window)
 })
 
-test('a password on which the host hangs up is sent once', async () => {
+test('a password on which the host hangs up is asked for anew', async () => {
   await pick(window, 'hasty')
   await typePassword('wrong')
   await trust('Trust this server?')
-  await window.sees('Too many authentication failures')
-  await window.click('button', 'Try again')
+  await window.sees('The host refused this sign-in.')
   await typePassword('secret')
   await hasPrompt(window, 'hasty')
   await closeTab()

@@ -29,7 +29,7 @@ export const isAboutLogin = (text: string) => text.includes('Authentication fail
 
 /** Whether the target or a jump host has refused the login. A terminal is told no cause, a file session is. */
 export const wasRefused = (text: string) =>
-  /Authentication failed($|: (Password authentication failed|Public key authentication failed)$|: (Password authentication failed. The host said: |The server takes none of|The host accepted the key))/.test(
+  /Authentication failed($|: (Password authentication failed|Public key authentication failed|Too many authentication failures)$|: (Password authentication failed. The host said: |The server takes none of|The host accepted the key))/.test(
     text,
   )
 

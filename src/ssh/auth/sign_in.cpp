@@ -28,6 +28,7 @@ constexpr char new_certificate_first[] =
 constexpr char more_than_password[] =
     "This host wants more than a password, and velith can't answer its \"{}\".";
 constexpr char key_not_password[] = "The host accepted the key, but not the password.";
+constexpr char too_many_tries[] = "Too many authentication failures"; // in OpenSSH's words
 constexpr char password_alone[] =
     "The host took the password without the security key, but its team takes hardware keys only.";
 
@@ -43,6 +44,12 @@ SignInError reason_of(const SshConnection& connection, const ConnectionError& er
     }
     default: return {Kind::told, error.text};
     }
+}
+
+// A server hangs up on the last try that it allows, in place of refusing it.
+bool was_last_try(const SshConnection& connection) {
+    const auto loss = connection.loss();
+    return loss && loss->message.value_or("").starts_with(too_many_tries);
 }
 
 std::optional<KeyLogin> key_of(const AuthMethodParams& method) {
@@ -148,8 +155,12 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
     Answers answers;
     auto& [methods, last, refusal, said, has_accepted_key] = answers;
     const auto is_in = [&](SshConnection::Answer<SignInAnswer> answer) -> Result<bool, SignInError> {
-        if (!answer)
+        if (!answer) {
+            // A password that is left hasn't been refused: the server has seen keys alone.
+            if (!password && was_last_try(connection))
+                return Fail(SignInError{Kind::refused, too_many_tries});
             return Fail(reason_of(connection, answer.error()));
+        }
         last = answer->kind;
         methods = std::move(answer->methods);
         said = std::move(answer->said);

@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 using std::chrono::year_month_day;
 
 constexpr std::string_view ending = ".velith-vault";
+constexpr std::string_view earlier_beginning = "earlier-";
 // Behind the name of a file that is still being written. 0 stands for any character.
 constexpr std::string_view leftover_ending = ".00000000-0000-4000-0000-000000000000.tmp";
 constexpr std::size_t kept_newest = 7;
@@ -44,12 +45,13 @@ std::optional<uid_t> owner_of(const fs::path& path) {
 
 // Only files with that owner count. Somebody else who may write to the folder could otherwise push the good
 // backups out with newer files of such names. On a drive without owners all files have the same one.
-std::set<Day> own_days(const fs::path& folder, std::string_view series, std::optional<uid_t> owner) {
-    std::set<Day> days;
+std::map<std::string, Day> own_files(const fs::path& folder, std::string_view series,
+                                     std::optional<uid_t> owner) {
+    std::map<std::string, Day> files;
     for (const auto& name : names_in(folder))
         if (is_own_file(folder, name, series) && owner_of(folder / name) == owner)
-            days.insert(*day_of(name, series));
-    return days;
+            files.emplace(name, *day_of(name, series));
+    return files;
 }
 
 // The day in the name that a file has while it is written. Nothing for any other name.
@@ -99,7 +101,13 @@ std::string file_name(std::string_view series, Day day) {
                        static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), ending);
 }
 
+std::string earlier(std::string_view name) {
+    return fmt::format("{}{}", earlier_beginning, name);
+}
+
 std::optional<Day> day_of(std::string_view name, std::string_view series) {
+    while (name.starts_with(earlier_beginning))
+        name.remove_prefix(earlier_beginning.size());
     constexpr std::size_t date_length = 10;
     if (name.size() < date_length + ending.size())
         return std::nullopt;
@@ -135,24 +143,22 @@ std::set<Day> stale_days(const std::set<Day>& days, Day today) {
 std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Day today,
                              const std::string& written) {
     const auto owner = owner_of(folder / written);
-    const std::set<Day> whole = own_days(folder, series, owner);
-    const std::set<Day> with_gaps = own_days(folder, incomplete(series), owner);
-    std::set<Day> all = whole;
-    all.insert(with_gaps.begin(), with_gaps.end());
-
     std::vector<fs::path> deleted;
-    const auto remove = [&](const std::string& name) {
-        auto path = folder / name;
-        if (::unlink(path.c_str()) == 0)
-            deleted.push_back(std::move(path));
-        else
-            log::warn("[VaultBackup] an old backup was not deleted: {}", IoError::last().text);
-    };
-    for (const Day day : stale_days(whole, today))
-        remove(file_name(series, day));
-    for (const Day day : stale_days(all, today))
-        if (with_gaps.contains(day))
-            remove(file_name(incomplete(series), day));
+    std::set<Day> days;
+    for (const auto& its_series : {std::string(series), incomplete(series)}) {
+        const auto files = own_files(folder, its_series, owner);
+        for (const auto& [name, day] : files)
+            days.insert(day);
+        const auto stale = stale_days(days, today);
+        for (const auto& [name, day] : files) {
+            if (!stale.contains(day))
+                continue;
+            if (::unlink((folder / name).c_str()) == 0)
+                deleted.push_back(folder / name);
+            else
+                log::warn("[VaultBackup] an old backup was not deleted: {}", IoError::last().text);
+        }
+    }
     return deleted;
 }
 

@@ -10,8 +10,9 @@
 
 // A computer writes one automatic backup of an account a day at most, which is named
 // "velith-auto-<account>-<computer>-2026-12-26.velith-vault". The part before the date is called its series.
-// The folder is the user's, and nothing in it is touched but regular files with exactly such a name, or with
-// the one that a file has while it is written.
+// Files that such a backup must not replace have "earlier-" before their names, and go with the others of
+// their day. The folder is the user's, and nothing in it is touched but regular files with exactly such a
+// name, or with the one that a file has while it is written.
 namespace velith::vault::backup_auto {
 
 using Day = std::chrono::sys_days;
@@ -24,6 +25,9 @@ Day local_day(std::int64_t utc_ms);
 std::string incomplete(std::string_view series);
 
 std::string file_name(std::string_view series, Day day);
+// What a file with this name is called once another one has taken the name. If that happens again, the first
+// file is "earlier-earlier-…".
+std::string earlier(std::string_view name);
 std::optional<Day> day_of(std::string_view name, std::string_view series);
 // Whether it is a regular file with such a name. A link isn't, whatever it points to.
 bool is_own_file(const std::filesystem::path& folder, const std::string& name, std::string_view series);

@@ -40,6 +40,21 @@ Result<AutoBackupRunResult, Refusal> note_unchanged(const std::filesystem::path&
     return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt, .unreadable = stored.unreadable};
 }
 
+// Has a file make way for another one of its name, and those that did so before it for this one.
+Result<void, Refusal> keep_as_earlier(const std::filesystem::path& file) {
+    std::error_code failure;
+    if (symlink_status(file, failure).type() == std::filesystem::file_type::not_found)
+        return {};
+    if (!failure) {
+        const auto next = file.parent_path() / earlier(file.filename().string());
+        TRY(keep_as_earlier(next));
+        rename(file, next, failure);
+    }
+    if (failure)
+        return Fail("An earlier backup could not be kept: " + failure.message());
+    return {};
+}
+
 // The file gets its final name under the same lock as the settings that record it, so that the stored digest
 // is always that of the file.
 Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_file, const AutoConfig& used,
@@ -51,6 +66,10 @@ Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_f
     const auto stored = TRY(update_config(config_file, [&](BackupConfig& config) -> Result<void, Refusal> {
         if (is_superseded(config, used))
             return {};
+        // What these settings haven't written last is from before the backup was turned on anew or the clock
+        // was set back. It may be the only file with what was deleted since.
+        if (used.lastFile != name)
+            TRY(keep_as_earlier(path));
         TRY(commit(staged, path));
         config.lastBackupAt = now;
         config.unreadable.assign(unreadable.begin(), unreadable.end());

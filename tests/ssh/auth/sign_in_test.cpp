@@ -130,6 +130,10 @@ TEST(SignIn, GivesTheServerWhatItWants) {
         {both, nullptr, true, told("The host accepted the key, and asks for a password as well.")},
         {both, &right, false, key_first},
         {no_questions + "AuthenticationMethods password,publickey\n", &right, true, "signed in"},
+        {"AuthorizedKeysFile none\nMaxAuthTries 2\n", &wrong, true,
+         refused("Too many authentication failures")},
+        {"AuthorizedKeysFile none\nMaxAuthTries 1\n", &right, true,
+         told("Received SSH_MSG_DISCONNECT: 2:Too many authentication failures")},
     };
 
     for (const auto& [config, password, has_key, answer] : rows) {

@@ -58,13 +58,16 @@ TEST(Retention, LetsBackupsGetFourWeeksOldThoughItClearsEachDay) {
 
 TEST(Retention, KnowsItsOwnNamesToTheLetter) {
     EXPECT_EQ(file_name("u1", today), "velith-auto-u1-2024-03-05.velith-vault");
-    EXPECT_EQ(day_of("velith-auto-u1-2024-02-29.velith-vault", "u1"), Day(2024y / February / 29));
+    for (const std::string beginning : {"", "earlier-", "earlier-earlier-"})
+        EXPECT_EQ(day_of(beginning + "velith-auto-u1-2024-02-29.velith-vault", "u1"),
+                  Day(2024y / February / 29));
     for (const std::string middle :
          {"u1-2023-02-29", "u1-2024-1-2", "u1-2024-13-01", "u1-2024_01_02", "u1-+024-01-02",
           "u1-2024-01-0\xff", "u1-x-2024-01-02", "u12-2024-01-02", "2024-01-02", ""})
         EXPECT_FALSE(day_of("velith-auto-" + middle + ".velith-vault", "u1")) << middle;
     for (const char* name :
-         {"velith-auto-u1-2024-01-02.velith-vaulx", "../velith-auto-u1-2024-01-02.velith-vault", ""})
+         {"velith-auto-u1-2024-01-02.velith-vaulx", "earlier velith-auto-u1-2024-01-02.velith-vault",
+          "../velith-auto-u1-2024-01-02.velith-vault", ""})
         EXPECT_FALSE(day_of(name, "u1")) << name;
 }
 

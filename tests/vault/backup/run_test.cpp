@@ -90,7 +90,36 @@ TEST_F(DailyRun, WritesOnlyWhatIsNotThereYet) {
         EXPECT_EQ(run(3), "written 3");
         EXPECT_EQ(run(4), "skipped 4");
     }
-    EXPECT_EQ(files().size(), 1u);
+    EXPECT_EQ(files().size(), 2u); // with the one from before it was turned on anew
+}
+
+TEST_F(DailyRun, ReplacesOnlyWhatItsPresentSettingsWroteLast) {
+    int changes = 0;
+    const auto run_changed = [&](Day day) {
+        contents_.entries[0].sortOrder = ++changes;
+        EXPECT_EQ(run(1, day), "written 1");
+    };
+    std::set<std::string> kept;
+    const auto run_twice = [&](Day day) {
+        run_changed(day);
+        run_changed(day);
+        std::set<std::string> present;
+        for (const auto& [path, content] : files())
+            present.insert(content);
+        EXPECT_TRUE(std::ranges::includes(present, kept));
+        EXPECT_EQ(present.size(), kept.size() + 1);
+        kept = present;
+    };
+    for (const int day : {1, 0, 1}) // the clock is a day ahead for a while
+        run_twice(today + days(day));
+    for (const char* password : {"second password", "third password"}) {
+        enable(folder_, password);
+        run_twice(today + days(1));
+    }
+
+    for (int day = 2; day < 40; ++day)
+        run_changed(today + days(day));
+    EXPECT_EQ(files().size(), 10u);
 }
 
 TEST_F(DailyRun, ClearsAwayItsOwnOldFilesAndNothingElse) {

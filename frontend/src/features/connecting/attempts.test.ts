@@ -21,6 +21,7 @@ test.each([
     true,
   ],
   [`${files}Authentication failed: The server takes none of this login's methods (password)`, true],
+  [`${files}Authentication failed: Too many authentication failures`, true],
   ['Failed to connect: Authentication failed: The host accepted the key, but not the password.', true],
   [`${files}Jump host 1/1 "gate" (ada@gate:22): ${password}`, true],
   [`${files}Authentication failed: Socket error: disconnected`, false],

@@ -63,9 +63,13 @@ export function openFile({ sessionId, remotePath }: { sessionId: string; remoteP
 
 const opening = new Set<string>()
 
+/** Whether a file of the session is on its way to a tab: its editor keeps the session open, as it does with one. */
+export const isOpening = (sessionId: string) =>
+  [...opening].some(wanted => wanted.startsWith(`${sessionId} `))
+
 async function showTab(sessionId: string, path: string) {
-  const remotePath = await callCommand('sftp_resolve_link', { sessionId, path })
   const session = getSession(sessionId)
+  const remotePath = await callCommand('sftp_resolve_link', { sessionId, path })
   const { allowMixedTabs } = useSettingsStore.getState()
   const known = sessions()
     .getTabs()

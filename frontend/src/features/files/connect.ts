@@ -5,7 +5,7 @@ import { counted } from '@/ui/words'
 
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
-import { followSession as editorsFollow, getFile } from '../editor/store'
+import { followSession as editorsFollow, getFile, isOpening } from '../editor/store'
 import { fullName } from '../hosts/full-name'
 import type { Host } from '../hosts/types'
 import { copiesOf, forgetCopies, handOverCopies, stopCopiesOf, takeCopies } from '../programs/copies'
@@ -168,9 +168,9 @@ function end(tab: Tab) {
   const sessionId = fileSessionOf(tab)
   if (!sessionId) return
   const tabs = useSessionStore.getState().getTabs()
-  const isShared = tabs.some(
-    other => other.id !== tab.id && !isClosing(other.id) && fileSessionOf(other) === sessionId,
-  )
+  const isShared =
+    isOpening(sessionId) ||
+    tabs.some(other => other.id !== tab.id && !isClosing(other.id) && fileSessionOf(other) === sessionId)
   if (isShared && tab.type === 'file-editor') return
   // The transfers are cancelled before the session closes: otherwise they would end as failed.
   const ended: Promise<void> = Promise.allSettled([
