@@ -1,5 +1,7 @@
 #include "shell/held_keys.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace velith::shell {
@@ -11,7 +13,8 @@ KeysForMovedTab::~KeysForMovedTab() {
         g_source_remove(timer_);
 }
 
-void KeysForMovedTab::hold(const GtkWindow* asking) {
+void KeysForMovedTab::hold(const GtkWindow* asking, std::vector<KeptEvent> keys) {
+    std::ranges::move(keys, std::back_inserter(keys_));
     lets_through_ = false;
     asking_ = asking;
     taking_ = nullptr;
@@ -39,12 +42,10 @@ bool KeysForMovedTab::keeps(const GdkEvent* key) {
     return true;
 }
 
-void KeysForMovedTab::give_to(GtkWindow* window) {
-    if (!timer_)
-        return;
-    g_source_remove(std::exchange(timer_, 0));
-    for (const auto& key : std::exchange(keys_, {}))
-        replay(key, GTK_WIDGET(window));
+std::vector<KeptEvent> KeysForMovedTab::take() {
+    if (timer_)
+        g_source_remove(std::exchange(timer_, 0));
+    return std::exchange(keys_, {});
 }
 
 } // namespace velith::shell

@@ -6,11 +6,7 @@
 
 namespace velith::shell {
 
-// A key belongs to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a
-// session, a pasted text, a command from the files), the key waits, unless a question comes between. If
-// nothing is there to take it, it is dropped, and so is what follows within half a second.
-//
-// These are the keys that are typed while their tab moves to another window. For the main thread only.
+// The keys that are typed while their tab moves to another window, in their order. For the main thread only.
 class KeysForMovedTab {
   public:
     KeysForMovedTab() = default;
@@ -18,8 +14,8 @@ class KeysForMovedTab {
     ~KeysForMovedTab();
 
     // From now on keys are held until a window takes them, or dropped after a while if none does. `asking` is
-    // the window that the tab leaves.
-    void hold(const GtkWindow* asking);
+    // the window that the tab leaves, and `keys` are those that wait there.
+    void hold(const GtkWindow* asking, std::vector<KeptEvent> keys);
 
     // The next window to get the focus is the one that the tab moves to. When the focus returns to the window
     // that asked, or goes on to a third, somebody has chosen that window, and the next keys are meant for it.
@@ -31,7 +27,7 @@ class KeysForMovedTab {
     // True when the key is held back: the caller must not pass it on to a page.
     bool keeps(const GdkEvent* key);
 
-    void give_to(GtkWindow* window);
+    std::vector<KeptEvent> take();
 
   private:
     std::vector<KeptEvent> keys_;

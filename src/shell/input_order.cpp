@@ -1,6 +1,7 @@
 #include "shell/input_order.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 #include <webkit2/webkit2.h>
 
@@ -18,17 +19,26 @@ static bool is_press(const GdkEvent* event) {
     return event->type == GDK_BUTTON_PRESS;
 }
 
+static bool is_close(const GdkEvent* event) {
+    return event->type == GDK_DELETE;
+}
+
+// The others are the pointer's, and meant for the page.
+static bool is_for_window(const GdkEvent* event) {
+    return is_key(event) || is_close(event);
+}
+
 // GTK sends these in addition to the presses of a double or triple click.
 static bool is_repeated_press(const GdkEvent* event) {
     return event->type == GDK_2BUTTON_PRESS || event->type == GDK_3BUTTON_PRESS;
 }
 
-// A shortcut, or Enter, which opens what is chosen and presses buttons.
+// A shortcut, Enter, which opens what is chosen and presses buttons, or Backspace, which leaves a folder.
 static bool can_turn_page(const GdkEventKey& key) {
     constexpr auto held = GDK_CONTROL_MASK | GDK_MOD1_MASK | GDK_MOD4_MASK;
     const bool is_function_key = key.keyval >= GDK_KEY_F1 && key.keyval <= GDK_KEY_F35;
     return !key.is_modifier && ((key.state & held) || is_function_key || key.keyval == GDK_KEY_Return ||
-                                key.keyval == GDK_KEY_KP_Enter);
+                                key.keyval == GDK_KEY_KP_Enter || key.keyval == GDK_KEY_BackSpace);
 }
 
 // The signals with which the text of an input method goes to a page.
@@ -37,8 +47,8 @@ static guint composing_signal(std::size_t index) {
     return g_signal_lookup(names[index], WEBKIT_TYPE_INPUT_METHOD_CONTEXT);
 }
 
-InputOrder::InputOrder(GtkWidget* window, GtkWidget* view)
-    : window_(window), view_(view),
+InputOrder::InputOrder(GtkWidget* window, GtkWidget* view, KeysForMovedTab& keys_for_moved_tab)
+    : window_(window), view_(view), keys_for_moved_tab_(keys_for_moved_tab),
       input_method_(webkit_web_view_get_input_method_context(WEBKIT_WEB_VIEW(view))) {
     // A hook runs before WebKit's own handler, which passes the text on.
     const auto hook = [](GSignalInvocationHint*, guint, const GValue* values, gpointer self) -> gboolean {
@@ -59,9 +69,13 @@ InputOrder::~InputOrder() {
 }
 
 bool InputOrder::keeps(const GdkEvent* event) {
+    if (!is_replaying_ && is_key(event) && keys_for_moved_tab_.keeps(event))
+        return true;
     if (!is_replaying_ && (is_too_early(event) || is_behind_others(event))) {
-        // WebKit counts the clicks itself, and would take such an event for one more.
-        if (!is_repeated_press(event))
+        // WebKit counts the clicks itself, and would take such an event for one more. And one question is enough.
+        const bool is_repeated = is_close(event) ? std::ranges::any_of(waiting_, is_close, &KeptEvent::get)
+                                                 : is_repeated_press(event);
+        if (!is_repeated)
             waiting_.push_back(keep(event));
         let_go();
         return true;
@@ -79,15 +93,41 @@ bool InputOrder::keeps(const GdkEvent* event) {
     return false;
 }
 
+void InputOrder::hold_keys() {
+    const auto end = std::ranges::find_if_not(waiting_, is_key, &KeptEvent::get);
+    keys_for_moved_tab_.hold(GTK_WINDOW(window_),
+                             {std::move_iterator(waiting_.begin()), std::move_iterator(end)});
+    waiting_.erase(waiting_.begin(), end);
+    if (!waiting_.empty()) // what follows a click is meant for what was clicked
+        keys_for_moved_tab_.let_through();
+}
+
+void InputOrder::take_keys() {
+    auto keys = keys_for_moved_tab_.take();
+    waiting_.insert(waiting_.begin(), std::move_iterator(keys.begin()), std::move_iterator(keys.end()));
+    let_go();
+}
+
 bool InputOrder::is_too_early(const GdkEvent* event) const {
-    return (is_key(event) && unseen_buttons_ > 0) || (is_press(event) && unseen_keys_ > 0) ||
-           (event->type == GDK_KEY_PRESS && (turn_is_unseen_ || changes_ > 0));
+    const bool is_turning = turn_is_unseen_ || changes_ > 0;
+    switch (event->type) {
+    case GDK_KEY_PRESS:
+        return unseen_buttons_ > 0 || is_turning;
+    case GDK_KEY_RELEASE:
+        return unseen_buttons_ > 0;
+    case GDK_BUTTON_PRESS:
+        return unseen_keys_ > 0;
+    case GDK_DELETE:
+        return unseen_buttons_ > 0 || unseen_keys_ > 0 || is_turning;
+    default:
+        return false;
+    }
 }
 
 // The pointer's motion and the release of its buttons needn't wait for keys, only for presses.
 bool InputOrder::is_behind_others(const GdkEvent* event) const {
-    return is_key(event) || is_press(event) ? !waiting_.empty()
-                                            : std::ranges::any_of(waiting_, is_press, &KeptEvent::get);
+    return is_for_window(event) || is_press(event) ? !waiting_.empty()
+                                                   : std::ranges::any_of(waiting_, is_press, &KeptEvent::get);
 }
 
 void InputOrder::button_was_seen() {
@@ -127,9 +167,9 @@ void InputOrder::page_was_loaded() {
 void InputOrder::let_go() {
     while (!waiting_.empty() && !is_too_early(waiting_.front().get()))
         let_first_go();
-    const bool needs_marker =
-        !waiting_.empty() && (is_press(waiting_.front().get()) || (turn_is_unseen_ && unseen_buttons_ == 0));
-    if (needs_marker && !marker_is_sent_)
+    // The marker tells about keys, and about what a click has led to only once the page has seen that.
+    const bool needs_marker = unseen_buttons_ == 0 && (unseen_keys_ > 0 || turn_is_unseen_);
+    if (!waiting_.empty() && needs_marker && !marker_is_sent_)
         send_marker();
 }
 
@@ -137,14 +177,14 @@ void InputOrder::let_first_go() {
     const KeptEvent event = std::move(waiting_.front());
     waiting_.pop_front();
     is_replaying_ = true;
-    replay(event, is_key(event.get()) ? window_ : view_);
+    replay(event, is_for_window(event.get()) ? window_ : view_);
     is_replaying_ = false;
 }
 
 // An input method can take keys before they come here, and its text can't be held back. It would overtake
 // what was typed before it.
 void InputOrder::text_was_composed() {
-    while (!is_replaying_ && !waiting_.empty())
+    while (!is_replaying_ && !waiting_.empty() && !is_close(waiting_.front().get()))
         let_first_go();
 }
 
@@ -167,12 +207,14 @@ void InputOrder::limit_wait() {
     const auto give_up = [](gpointer self) -> gboolean {
         auto& order = *static_cast<InputOrder*>(self);
         order.timer_ = 0;
-        order.unseen_buttons_ = 0;
         order.changes_ = 0;
-        if (order.marker_is_sent_)
-            order.marker_was_seen(order.marker_);
-        else
-            order.let_go();
+        if (order.marker_is_sent_ || order.unseen_buttons_ > 0) { // the page would answer no other marker either
+            order.marker_is_sent_ = false;
+            order.unseen_buttons_ = 0;
+            order.unseen_keys_ = 0;
+            order.turn_is_unseen_ = false;
+        }
+        order.let_go();
         return G_SOURCE_REMOVE;
     };
     timer_ = g_timeout_add_seconds(longest_wait, give_up, this);

@@ -71,11 +71,9 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     place(definition);
     restore_place();
 
-    on(window_, "delete-event", [this](GdkEvent*) -> gboolean {
-        if (webkit_web_view_get_is_web_process_responsive(view_) || !asks_before_it_closes())
+    on(window_, "delete-event", [this](GdkEvent* event) -> gboolean {
+        if (!input_order_->keeps(event))
             close();
-        else
-            offer_to_load_again();
         return TRUE;
     });
     on(window_, "configure-event", [this](GdkEvent*) -> gboolean {
@@ -91,7 +89,7 @@ void PageWindow::make_window(const WindowDefinition& definition) {
             // WebKit gives a key back that the page had no use for. It still has the mark that it gets below.
             if (event->key.send_event)
                 return FALSE;
-            if (input_order_->keeps(event) || program_.keys_for_moved_tab.keeps(event))
+            if (input_order_->keeps(event))
                 return TRUE;
             event->key.send_event = TRUE;
             return FALSE;
@@ -163,7 +161,7 @@ void PageWindow::make_view() {
     });
     frame_.emplace(window_, GTK_WIDGET(view_));
     // After the frame, since the page never sees a press on the window's edge.
-    input_order_.emplace(GTK_WIDGET(window_), GTK_WIDGET(view_));
+    input_order_.emplace(GTK_WIDGET(window_), GTK_WIDGET(view_), program_.keys_for_moved_tab);
     for (const char* event : {"button-press-event", "button-release-event", "motion-notify-event",
                               "scroll-event", "enter-notify-event", "leave-notify-event"})
         on(view_, event, [this](GdkEvent* event) -> gboolean { return input_order_->keeps(event); });
@@ -318,11 +316,11 @@ void PageWindow::run_script() {
 }
 
 void PageWindow::hold_keys() {
-    program_.keys_for_moved_tab.hold(window_);
+    input_order_->hold_keys();
 }
 
 void PageWindow::take_keys() {
-    program_.keys_for_moved_tab.give_to(window_);
+    input_order_->take_keys();
 }
 
 bool PageWindow::asks_before_it_closes() const {
@@ -330,10 +328,12 @@ bool PageWindow::asks_before_it_closes() const {
 }
 
 void PageWindow::close() {
-    if (asks_before_it_closes())
+    if (!asks_before_it_closes())
+        (void)Window(state_).destroy(); // not at once: this can come from the window's own queue of events
+    else if (webkit_web_view_get_is_web_process_responsive(view_))
         program_.app.emit_to(state_->label, "window-close-requested", json::Value());
     else
-        destroy();
+        offer_to_load_again();
 }
 
 // For a page that hangs, and so can't ask. What its window shows of the back end is there again afterwards.

@@ -169,6 +169,23 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   const typed = /[$#] *[xy]/ // behind the prompt, which names this computer
   assert.doesNotMatch((await screensOf(main)).join(), typed, 'they were not meant for the shell beside it')
 
+  // Of what is typed while a tab moves, either window can have held back a part.
+  const beginChange = page =>
+    page.run(() => __VELITH_SHELL__.holdKeys(new Promise(end => (globalThis.endChange = end))))
+  await main.call('show_main_window')
+  await takesKeys(main, 'one')
+  await beginChange(main)
+  write('echo wh')
+  await main.call('hold_keys_for_tab')
+  await other.call('focus_detached_window', { windowId: await windowIdOf(other, 'two') })
+  await hasTheFocus(other)
+  write('ol')
+  await beginChange(other)
+  write('e-$((6*7))\n')
+  await other.call('take_keys_for_tab')
+  await other.run(() => endChange())
+  await shows(other, 'whole-42')
+
   press('ctrl+shift+o')
   await hasTheFocus(main)
   await focusIsOn(main, 'Hosts')

@@ -6,10 +6,11 @@ import { chownSync, existsSync, readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { copy } from './desktop.mjs'
+import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { becomes, fill, paneOf, startSides } from './file-sides.mjs'
 import { answer } from './lists.mjs'
-import { changeSetting, connect, focusIsOn, press, stripIs, write } from './person.mjs'
+import { changeSetting, connect, focusIsOn, makeBusy, pointer, press, stripIs, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { onRow, openFiles, panelShows, transfer } from './transfer-panel.mjs'
@@ -168,6 +169,22 @@ test('an editor keeps its cursor and its last search while another one shows', a
   await becomes(() => onServer('lines').split('\n').indexOf('x'), 197)
   await closeWindow(editor)
   await modelHasWindows(main, 1)
+})
+
+test('a busy page has saved all that was typed before its window was closed, and asks nothing', async () => {
+  fill(there.folder, { new: '' })
+  await toMain()
+  press('F5')
+  await onRow(main, there, 'new', 'F4')
+  editor = await detachedPageOf(main, 'new')
+  await inEditor(editor)
+  await pointer.moveTo(editor, '.cm-content')
+  await makeBusy(editor)
+  const typed = 'written in haste'
+  const close = ['key', 'alt+F4', 'alt+F4']
+  xdotool('mousemove_relative', 2, 2, 'type', '--delay', 5, '--args', 1, typed, 'key', 'ctrl+s', ...close)
+  await modelHasWindows(main, 1)
+  assert.equal(onServer('new'), `${typed}\n`)
 })
 
 test('text that only root may write is saved after the connection was lost', async () => {

@@ -84,4 +84,17 @@ test('a busy page gets keys and clicks in their order', async t => {
   await typeAround(pane('left'), 'five', 'six')
   const typed = (await screensOf(window)).map(screen => /[$#] (\w+)\s*$/.exec(screen)[1])
   assert.deepEqual(typed.sort(), ['onefourfive', 'twothreesix'])
+
+  // As in a list of files, where this key opens the folder above.
+  await window.run(() => {
+    const open = async () => {
+      await new Promise(shows => setTimeout(shows, 300))
+      seen += ' opens '
+    }
+    addEventListener('keydown', ({ key }) => key === 'Backspace' && __VELITH_SHELL__.holdKeys(open()), true)
+  })
+  await makeBusy(window)
+  xdotool('mousemove_relative', 2, 2, 'key', 'BackSpace', 'type', '--delay', 5, 'next')
+  await until(() => window.run(() => /opens.*next|next.*opens/.test(seen)))
+  assert.equal(await window.run(() => seen), 'Backspace opens next')
 })
