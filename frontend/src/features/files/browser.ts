@@ -7,6 +7,7 @@ import { useSettingsStore } from '../settings/settings-store'
 import { liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Tools } from './archive-names'
 import { archiveTree } from './archive-tree'
+import { comingNames, type Naming, type NameWish } from './coming-names'
 import {
   chosenRows,
   focusAfter,
@@ -36,11 +37,6 @@ interface History {
   back: Place[]
   forward: Place[]
 }
-
-type NameWish = { kind: 'file' | 'folder' } | { kind: 'rename'; entry: Entry }
-
-/** `choice` is the browser's at the time when the field opened. */
-export type Naming = NameWish & { choice: number }
 
 /** Something that takes its time and can't be stopped. */
 export interface Work {
@@ -133,8 +129,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   let reading: Promise<void> | undefined
   let nextReading: Promise<void> | undefined
 
-  /** Names that are on their way to their entries. */
-  const coming = new Set<{ naming: Naming; name: string; given: Promise<void> }>()
+  const names = comingNames()
 
   /** An archive is listed once, and kept until it is left. */
   let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
@@ -236,20 +231,6 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     set({ ...change, rows, focused: focusAfter(get().rows, rows, focused) })
   }
 
-  /** An entry stays chosen under its new name, whichever listing is the first to show that. */
-  function chosenIn(entries: readonly Entry[]): Selection {
-    const { selected, focused, anchor } = get()
-    const newNames = new Map<string | undefined, string>()
-    for (const { naming, name } of coming)
-      if (naming.kind === 'rename' && indexOf(entries, naming.entry.name) < 0 && indexOf(entries, name) >= 0)
-        newNames.set(naming.entry.name, name)
-    return {
-      selected: namesLeft(entries, new Set([...selected].map(name => newNames.get(name) ?? name))),
-      focused: newNames.get(focused) ?? focused,
-      anchor: newNames.get(anchor) ?? anchor,
-    }
-  }
-
   /** Resolves when a listing shows that was asked for after this call. Selection, focus and position stay. */
   function readAgain(): Promise<void> {
     if (reading)
@@ -262,8 +243,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       if (listing.failure) return showRows(listing)
       const { path, failure } = get()
       // A link may have taken the folder's place. What was chosen there isn't what has these names elsewhere.
-      const isSameFolder = listing.path === path
-      showRows({ ...listing, ...(isSameFolder ? chosenIn(listing.entries) : { selected: new Set() }) })
+      if (listing.path === path) {
+        const chosen = names.follow(get(), listing.entries)
+        showRows({ ...listing, ...chosen, selected: namesLeft(listing.entries, chosen.selected) })
+      } else showRows({ ...listing, selected: new Set() })
       if (!listing.archive && (failure || listing.path !== path)) onArrive(listing.path)
     })
   }
@@ -318,20 +301,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       set({ choice, naming: { ...wish, choice }, scrollWish })
     },
     /** `give` ends when the entry shows under its name. */
-    whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
-      const one = { naming, name, given: give() }
-      coming.add(one)
-      return one.given.finally(() => coming.delete(one))
-    },
+    whileNaming: names.add,
     /** Settles when one of the chosen rows has got its name. None if all have theirs. */
-    nameOnItsWay() {
-      const state = get()
-      const isChosen = (naming: Naming) =>
-        naming.kind === 'rename'
-          ? chosenRows(state.rows, state).some(({ path }) => path === naming.entry.path)
-          : naming.choice === state.choice
-      return [...coming].find(({ naming }) => isChosen(naming))?.given
-    },
+    nameOnItsWay: () => names.ofChosen(get()),
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
      * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.

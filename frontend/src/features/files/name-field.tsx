@@ -9,7 +9,8 @@ import { Spinner } from '@/ui/spinner'
 import { surfaceLook } from '@/ui/surface'
 
 import { giveName } from './actions'
-import type { Browser, Naming } from './browser'
+import type { Browser } from './browser'
+import type { Naming } from './coming-names'
 import { FileIcon } from './file-icon'
 import { nameRefusal, splitEnding } from '../sftp/paths'
 

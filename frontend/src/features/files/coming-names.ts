@@ -1,0 +1,43 @@
+import { chosenRows, indexOf, type Selection } from './rows'
+import type { Entry } from './side'
+
+export type NameWish = { kind: 'file' | 'folder' } | { kind: 'rename'; entry: Entry }
+
+/** `choice` is the browser's at the time when the field opened. */
+export type Naming = NameWish & { choice: number }
+
+/** Names that are on their way to their entries. */
+export function comingNames() {
+  const coming = new Set<{ naming: Naming; name: string; given: Promise<void> }>()
+
+  return {
+    /** `give` ends when the entry shows under its name. */
+    add(naming: Naming, name: string, give: () => Promise<void>) {
+      const one = { naming, name, given: give() }
+      coming.add(one)
+      return one.given.finally(() => coming.delete(one))
+    },
+
+    /** Settles when one of the chosen rows has got its name. None if all have theirs. */
+    ofChosen({ rows, choice, ...selection }: Selection & { rows: readonly Entry[]; choice: number }) {
+      const isChosen = (naming: Naming) =>
+        naming.kind === 'rename'
+          ? chosenRows(rows, selection).some(({ path }) => path === naming.entry.path)
+          : naming.choice === choice
+      return [...coming].find(({ naming }) => isChosen(naming))?.given
+    },
+
+    /** An entry stays chosen under its new name, whichever listing is the first to show that. */
+    follow({ selected, focused, anchor }: Selection, entries: readonly Entry[]): Selection {
+      const newNames = new Map<string | undefined, string>()
+      for (const { naming, name } of coming)
+        if (naming.kind === 'rename' && indexOf(entries, naming.entry.name) < 0 && indexOf(entries, name) >= 0)
+          newNames.set(naming.entry.name, name)
+      return {
+        selected: new Set([...selected].map(name => newNames.get(name) ?? name)),
+        focused: newNames.get(focused) ?? focused,
+        anchor: newNames.get(anchor) ?? anchor,
+      }
+    },
+  }
+}
