@@ -125,6 +125,56 @@ test('a double click opens a folder that is still getting its name', async () =>
   await there.isIn(`${folder}/new`)
 })
 
+test('letters lead to a folder that is still getting its name', async () => {
+  const folder = await there.show({ 'a/': '', 'b/': '' })
+  press('Home', 'F2')
+  await focusIsOn(window, 'New name')
+  line.signal('SIGSTOP')
+  enter('new')
+  press('Down')
+  await there.hasSelected(['b'])
+  write('new')
+  press('Return')
+  line.signal('SIGCONT')
+  await there.isIn(`${folder}/new`)
+})
+
+test('what comes right after a folder was opened is for that folder, also behind a link', async () => {
+  await here.show({ 'up.txt': '' })
+  const folder = await there.show({ 'real/': '' }, folder => symlinkSync('real', `${folder}/link`))
+  press('End')
+  await there.hasSelected(['link'])
+  line.signal('SIGSTOP')
+  press('Return', 'F7')
+  enter('new')
+  line.signal('SIGCONT')
+  await holds(`${folder}/real`, ['new'])
+
+  press('alt+Up')
+  await there.shows(['real', 'link'])
+  line.signal('SIGSTOP')
+  press('Return')
+  await window.click('button', 'Upload')
+  line.signal('SIGCONT')
+  await holds(`${folder}/real`, ['new', 'up.txt'])
+})
+
+test('a file that its new name hides keeps the keyboard until one leaves the folder', async () => {
+  const folder = await here.show({ 'first/': '', 'htaccess.txt': '' })
+  press('End')
+  for (const name of ['.htaccess', '.env']) {
+    press('F2')
+    await focusIsOn(window, 'New name')
+    press('ctrl+a')
+    enter(name)
+    await here.isOnRow(name)
+  }
+  await holds(folder, ['.env', 'first'])
+  await here.goTo(`${folder}/first`)
+  press('alt+Left')
+  await here.shows(['first'])
+})
+
 test('a folder with nothing but hidden entries is not called empty', async () => {
   await here.show({ '.profile': '' })
   await window.sees('Everything here is hidden')

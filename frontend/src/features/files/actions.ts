@@ -19,14 +19,18 @@ import { readAgain } from '../sftp/store'
 export async function open(pane: Pane, entry: Entry) {
   const { browser } = pane
   const { name, path, isDir } = entry
-  const { side, path: folder, archive, tools } = browser.getState()
+  const { side, archive, tools } = browser.getState()
   if (archive && !isDir) return void toast.info(`Extract the archive to open ${name}`, { id: 'member' })
-  try {
-    const isFolder = isDir || (await side.leadsToFolder(path))
-    if (!isFolder && !isArchive(entry)) return await openInItsProgram(pane, entry)
-    const lack = !isFolder && whyNotReadable(tools, name)
+  const findPlace = async () => {
+    if (await side.leadsToFolder(path)) return { path }
+    if (!isArchive(entry)) return undefined
+    const lack = whyNotReadable(tools, name)
     if (lack) throw new Error(lack)
-    if (browser.getState().path === folder) await (isFolder ? browser.go(path) : browser.enterArchive(path))
+    return { path, archive: path }
+  }
+  try {
+    if (isDir) await browser.go(path)
+    else if (!(await browser.follow(path, findPlace()))) await openInItsProgram(pane, entry)
   } catch (failure) {
     reportFailure(`Could not open ${name}`)(failure)
   }
@@ -123,7 +127,9 @@ export const giveName = (browser: Browser, naming: Naming, name: string) =>
     if (current === naming) browser.setState({ naming: undefined })
     browser.reveal(folder, [name], naming.choice)
     if (name.startsWith('.') && !view.showsHidden)
-      toast.info(`${name} is hidden`, { description: 'Ctrl+H shows hidden files.' })
+      toast.info(`${name} is hidden`, {
+        description: 'It stays in sight until you leave the folder. Ctrl+H shows all hidden files.',
+      })
   })
 
 /** As the user whom the question has named. */

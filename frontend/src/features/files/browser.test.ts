@@ -1,10 +1,13 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
 
 import { createBrowser, type Browser } from './browser'
 import { thisComputer } from './side'
 
 const lostText = 'The connection to the server was lost'
 let browser: Browser
+beforeEach(() => void fakeShell())
 afterEach(() => browser.close())
 
 /** A server that answers when it is told to, which a real one can't be. */
@@ -49,6 +52,23 @@ test('a slow folder does not take the place of the one that was asked for after 
   await Promise.all(arrivals)
   expect(shown()).toBe('/quick: q')
   expect(browser.getState().back.map(({ path }) => path)).toEqual(['/home'])
+})
+
+test.each([
+  ['done there', 'k Delete', () => {}],
+  ['dropped when somebody chooses a row of the folder that still shows', '', () => browser.pick(0, 'only')],
+  ['dropped when somebody goes to another folder', '', () => void browser.go('/other')],
+])('keys for a folder that is on its way are %s', async (_, expected, goOn) => {
+  const asked = await browseHome()
+  const arrival = browser.go('/slow')
+  const done: string[] = []
+  for (const key of ['k', 'Delete']) browser.inTurn(() => done.push(key), browser.arrival)
+  goOn()
+  expect(done).toEqual([])
+  for (const { answer } of asked) answer('x')
+  await arrival
+  await new Promise(resolve => setTimeout(resolve))
+  expect(done.join(' ')).toBe(expected)
 })
 
 test('all who ask during a reading are served by one more, since that one may be too old for them', async () => {

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
 
-import { reasonOf } from '@/bridge'
+import { holdKeys, reasonOf } from '@/bridge'
 import { meansLost } from '@/bridge/failure-texts'
 
 import { useSettingsStore } from '../settings/settings-store'
@@ -8,6 +8,7 @@ import { liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Tools } from './archive-names'
 import { archiveTree } from './archive-tree'
 import { comingNames, type Naming, type NameWish } from './coming-names'
+import { takingTurns } from './in-turn'
 import {
   chosenRows,
   focusAfter,
@@ -50,7 +51,7 @@ export interface BrowserState extends Selection, History {
   path: string
   /** The archive that the path lies in. Nothing can be changed there. */
   archive: string | undefined
-  /** The folder that was asked for, until its listing comes. */
+  /** What was asked for, until its listing comes or it turns out to be no folder. */
   wanted: string | undefined
   failure: string | undefined
   entries: readonly Entry[]
@@ -130,6 +131,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   let nextReading: Promise<void> | undefined
 
   const names = comingNames()
+  const { inTurn, goElsewhere } = takingTurns()
+  let arrival: Promise<unknown> | undefined
 
   /** An archive is listed once, and kept until it is left. */
   let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
@@ -178,7 +181,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   function arrive(place: Place, historyAt: (path: string) => History) {
     set({ wanted: place.path, naming: undefined })
     return read(place, listing => {
-      const view = { ...get().view, filter: '' }
+      const view = { ...get().view, filter: '', given: undefined }
       const rows = rowsOf(listing.entries, view)
       const selection = place.selection ?? nothingSelected
       const selected = namesLeft(listing.entries, selection.selected)
@@ -202,9 +205,23 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     })
   }
 
+  /** What is typed next is meant for the folder to which somebody sets off. */
+  function setOff<T>(arriving: Promise<T>): Promise<T> {
+    goElsewhere()
+    arrival = arriving
+    return get().path ? holdKeys(arriving) : arriving
+  }
+
+  /** For whoever goes on in the folder that shows. */
+  function stay() {
+    set({ wanted: undefined })
+    reading = undefined
+    void readAgain()
+  }
+
   function go(path: string, selection?: Selection) {
     const { archive } = get()
-    return goTo({ path, selection, archive: archive && liesIn(path, archive) ? archive : undefined })
+    return setOff(goTo({ path, selection, archive: archive && liesIn(path, archive) ? archive : undefined }))
   }
 
   const goTo = (place: Place) =>
@@ -217,12 +234,14 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   function step(from: keyof History, to: keyof History) {
     const place = get()[from].at(-1)
     if (!place) return
-    void arrive(place, () => {
-      const history = { back: get().back, forward: get().forward }
-      history[from] = history[from].slice(0, -1)
-      if (!get().failure) history[to] = [...history[to], here()]
-      return history
-    })
+    void setOff(
+      arrive(place, () => {
+        const history = { back: get().back, forward: get().forward }
+        history[from] = history[from].slice(0, -1)
+        if (!get().failure) history[to] = [...history[to], here()]
+        return history
+      }),
+    )
   }
 
   function showRows(change: Partial<BrowserState>) {
@@ -278,7 +297,23 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     ...store,
     scroll,
     go,
-    enterArchive: (archive: string) => goTo({ path: archive, archive }),
+    /** Goes where the path leads, if that is a place to go to, and tells whether it is. */
+    follow(path: string, lead: Promise<Place | undefined>): Promise<boolean> {
+      const find = async () => {
+        try {
+          const place = await lead
+          if (place && get().wanted === path) await goTo(place)
+          return place !== undefined
+        } finally {
+          if (get().wanted === path) set({ wanted: undefined })
+        }
+      }
+      set({ wanted: path })
+      return setOff(find())
+    },
+    inTurn,
+    /** Settles when the folder that is on its way shows. None if all is there. */
+    arrival: () => (get().path && get().wanted !== undefined ? arrival : undefined),
     readAgain,
     changeView,
     goBack: () => step('back', 'forward'),
@@ -287,12 +322,17 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       const from = get().wanted ?? get().path
       if (from && parentOf(from) !== from) void go(parentOf(from), only(nameOf(from)))
     },
-    pick: (place: number, how: Picking) =>
+    pick(place: number, how: Picking) {
+      const { rows, wanted } = get()
+      if (wanted !== undefined && wanted === rows[place]?.path) return // one click more than it takes to open it
+      goElsewhere()
+      if (wanted !== undefined) stay()
       set(state => ({
-        ...pick(state.rows, state, place, how),
+        ...pick(rows, state, place, how),
         choice: state.choice + 1,
         scrollWish: { toFocus: true },
-      })),
+      }))
+    },
     pickAll: () =>
       set(({ rows, choice }) => ({ selected: new Set(rows.map(({ name }) => name)), choice: choice + 1 })),
     beginNaming(wish: NameWish) {
@@ -301,9 +341,14 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       set({ choice, naming: { ...wish, choice }, scrollWish })
     },
     /** `give` ends when the entry shows under its name. */
-    whileNaming: names.add,
-    /** Settles when one of the chosen rows has got its name. None if all have theirs. */
-    nameOnItsWay: () => names.ofChosen(get()),
+    whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
+      set(({ view }) => ({ view: { ...view, given: name } }))
+      return names.add(naming, name, give)
+    },
+    /** Settles when one of the names has come that are on their way. None if all are there. */
+    nextName: names.next,
+    /** The same for the chosen rows alone. */
+    nextChosenName: () => names.ofChosen(get()),
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
      * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.

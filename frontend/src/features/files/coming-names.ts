@@ -18,7 +18,8 @@ export function comingNames() {
       return one.given.finally(() => coming.delete(one))
     },
 
-    /** Settles when one of the chosen rows has got its name. None if all have theirs. */
+    next: (): Promise<void> | undefined => [...coming][0]?.given,
+
     ofChosen({ rows, choice, ...selection }: Selection & { rows: readonly Entry[]; choice: number }) {
       const isChosen = (naming: Naming) =>
         naming.kind === 'rename'
@@ -31,7 +32,11 @@ export function comingNames() {
     follow({ selected, focused, anchor }: Selection, entries: readonly Entry[]): Selection {
       const newNames = new Map<string | undefined, string>()
       for (const { naming, name } of coming)
-        if (naming.kind === 'rename' && indexOf(entries, naming.entry.name) < 0 && indexOf(entries, name) >= 0)
+        if (
+          naming.kind === 'rename' &&
+          indexOf(entries, naming.entry.name) < 0 &&
+          indexOf(entries, name) >= 0
+        )
           newNames.set(naming.entry.name, name)
       return {
         selected: new Set([...selected].map(name => newNames.get(name) ?? name)),

@@ -65,11 +65,15 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     icon: isDownload ? Download : Upload,
     shortcut: 'Ctrl+Enter',
     disabled: other.getState().archive !== undefined,
-    onSelect() {
-      const [from, to] = [browser.getState(), other.getState()]
-      const folder = writableFolder(to)
-      if (folder) transfer(from.side, stayingChoice(from), to.side, folder)
-    },
+    onSelect: () =>
+      browser.inTurn(
+        () => {
+          const [from, to] = [browser.getState(), other.getState()]
+          const folder = writableFolder(to)
+          if (folder) transfer(from.side, stayingChoice(from), to.side, folder)
+        },
+        () => browser.arrival() ?? browser.nextChosenName() ?? other.arrival(),
+      ),
   }
 }
 
@@ -193,29 +197,44 @@ export function folderCommands(pane: Pane): MenuEntries {
   const { browser, ask } = pane
   const { side, path, archive } = browser.getState()
   const { sessionId } = side
+  /** In the folder that shows, or in the one that is on its way. */
+  const inFolder = (act: (folder: string) => void) => () =>
+    browser.inTurn(() => {
+      const folder = writableFolder(browser.getState())
+      if (folder) act(folder)
+    }, browser.arrival)
   const { showHiddenFiles } = useSettingsStore.getState()
   const disabled = !writableFolder(browser.getState())
   return [
-    { label: 'New file', icon: FilePlus, disabled, onSelect: () => browser.beginNaming({ kind: 'file' }) },
+    {
+      label: 'New file',
+      icon: FilePlus,
+      disabled,
+      onSelect: inFolder(() => browser.beginNaming({ kind: 'file' })),
+    },
     {
       label: 'New folder',
       icon: FolderPlus,
       shortcut: 'F7',
       disabled,
-      onSelect: () => browser.beginNaming({ kind: 'folder' }),
+      onSelect: inFolder(() => browser.beginNaming({ kind: 'folder' })),
     },
     sessionId !== undefined && {
       label: 'Upload files…',
       icon: Upload,
       disabled,
-      onSelect: () => uploadChosenFiles(sessionId, path).catch(reportFailure('Could not upload')),
+      onSelect: inFolder(
+        folder => void uploadChosenFiles(sessionId, folder).catch(reportFailure('Could not upload')),
+      ),
     },
     sessionId !== undefined && {
       label: 'Paste files',
       icon: ClipboardPaste,
       shortcut: 'Ctrl+V',
       disabled,
-      onSelect: () => pasteFiles(sessionId, path).catch(reportFailure('Could not upload')),
+      onSelect: inFolder(
+        folder => void pasteFiles(sessionId, folder).catch(reportFailure('Could not upload')),
+      ),
     },
     'line',
     !archive && openingTerminal(side, path),

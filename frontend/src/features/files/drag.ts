@@ -36,11 +36,16 @@ export const dropZone = (browser: Browser) => ({
   },
 })
 
+/** What is dropped while another folder is on its way would be meant for that. */
+function shownFolder(browser: Browser) {
+  return browser.arrival() ? undefined : writableFolder(browser.getState())
+}
+
 function targetAt(element: Element | null): DropTarget | undefined {
   const zone = element?.closest('[data-drop-zone]')
   const browser = zone && zones.get(zone)
   if (!element || !browser) return undefined
-  const shown = writableFolder(browser.getState())
+  const shown = shownFolder(browser)
   if (!shown) return undefined
   return { browser, folder: element.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder ?? shown }
 }
@@ -134,7 +139,7 @@ export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, serve
     const element = document.elementFromPoint(x / devicePixelRatio, y / devicePixelRatio)
     if (!server || !area.current?.contains(element)) return undefined
     const target = targetAt(element)
-    const folder = writableFolder(server.getState())
+    const folder = shownFolder(server)
     if (target?.browser === server) return target
     return folder ? { browser: server, folder } : undefined
   }

@@ -12,7 +12,6 @@ import {
 } from 'react'
 import { useStore } from 'zustand'
 
-import { holdKeys } from '@/bridge'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { EmptyState, Loading } from '@/ui/empty-state'
@@ -24,7 +23,7 @@ import { followPress, useDrag } from './drag'
 import { keepClear } from '../transfers/clearance'
 import { FileRow, rowHeight } from './file-row'
 import { countOf } from '../sftp/format'
-import { handle, once, pressedKeys, selectionKeys } from './keys'
+import { handle, isLetter, once, pressedKeys, selectionKeys } from './keys'
 import { NameField } from './name-field'
 import { indexOf, selectedRows } from './rows'
 
@@ -52,12 +51,11 @@ export function FileList({
   onTab: () => void
 }) {
   const { browser } = pane
-  const { rows, selected, focused, leaving, naming, scrollWish, failure, archive } = useStore(browser)
+  const { rows, selected, focused, leaving, wanted, naming, scrollWish, failure, archive } = useStore(browser)
   const dropFolder = useDrag(({ target }) => (target?.browser === browser ? target.folder : undefined))
   const [menu, setMenu] = useState<MenuEntries>([])
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
-  const awaited = useRef<Promise<void>>(undefined)
   const id = useId()
   const selectionKey = useMemo(() => selectionKeys(browser), [browser])
   const at = useMemo(() => indexOf(rows, focused), [rows, focused])
@@ -116,21 +114,15 @@ export function FileList({
   const hasStayed = (choice: number) =>
     browser.getState().choice === choice && document.activeElement === list.current
 
-  /**
-   * What is to be done with a row that is still getting its name waits until that is there. For each name only one
-   * command waits: where the line has stopped, every further one would hold up the keyboard again.
-   */
-  function rowCommand(keys: string): (() => void) | undefined {
-    const command = commandFor(rowCommands(pane), keys)
-    const named = browser.nameOnItsWay()
-    if (!command || !named) return command
-    const { choice } = browser.getState()
-    const act = () => hasStayed(choice) && rowCommand(keys)?.()
-    return () => {
-      if (awaited.current !== named) void holdKeys(named).then(act, () => {})
-      awaited.current = named
-    }
-  }
+  /** What is to be done in the list, unless somebody leaves it while that has to wait. */
+  const inTurn = (find: () => (() => void) | undefined, waitsFor?: () => Promise<unknown> | undefined) =>
+    find() && (() => browser.inTurn(() => document.activeElement === list.current && find()?.(), waitsFor))
+
+  const rowCommand = (keys: string) =>
+    inTurn(
+      () => commandFor(rowCommands(pane), keys),
+      () => browser.arrival() ?? browser.nextChosenName(),
+    )
 
   function keyDown(event: KeyboardEvent) {
     if (event.target !== list.current) return
@@ -147,7 +139,11 @@ export function FileList({
       },
     }
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
-    handle(event, selectionKey(event, rowsInSight) ?? own[keys] ?? once(event, rowCommand(keys)))
+    const choose = inTurn(
+      () => selectionKey(event, rowsInSight),
+      () => browser.arrival() ?? (isLetter(event) ? browser.nextName() : undefined),
+    )
+    handle(event, choose ?? inTurn(() => own[keys]) ?? once(event, rowCommand(keys)))
   }
 
   return (
@@ -176,7 +172,8 @@ export function FileList({
           onPointerDown={pointerDown}
           onDoubleClick={event => {
             const row = rows[placeOf(event)]
-            if (row && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey) rowCommand('Enter')?.()
+            if (row && row.path !== wanted && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey)
+              rowCommand('Enter')?.()
           }}
           onContextMenu={event => {
             const commands = placeOf(event) >= 0 ? rowCommands(pane) : []

@@ -86,7 +86,8 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
       'Alt+Up': browser.goUp,
       F5: onReconnect,
     }
-    handle(event, own[keys] ?? once(event, commandFor(folderCommands(pane), keys)))
+    const go = own[keys]
+    handle(event, go ? () => browser.inTurn(go) : once(event, commandFor(folderCommands(pane), keys)))
   }
 
   return (

@@ -21,6 +21,8 @@ export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
 export const once = ({ repeat }: KeyboardEvent, action: (() => void) | undefined) =>
   repeat && action ? () => {} : action
 
+export const isLetter = ({ key, ctrlKey }: KeyboardEvent) => [...key].length === 1 && !ctrlKey
+
 /** After a pause this long, in ms, the next letter begins a new search for a name. */
 const typingPause = 1000
 
@@ -47,7 +49,7 @@ export function selectionKeys(browser: Browser) {
     const before = path === typed.path && timeStamp - typed.time < typingPause ? typed.text : ''
 
     if (key === ' ' && (ctrlKey || !before)) return () => browser.pick(at, 'toggle')
-    if ([...key].length === 1 && !ctrlKey)
+    if (isLetter(event))
       return () => {
         typed = { text: before + key, path, time: timeStamp }
         const found = findTyped(rows, at, typed.text)

@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, ArrowUp, ChevronDown, Download, HardDrive, House
 import { useLayoutEffect, useState, type RefObject } from 'react'
 import { useStore } from 'zustand'
 
-import { callCommand, mayCall } from '@/bridge'
+import { callCommand, holdKeys, mayCall } from '@/bridge'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { TextInput } from '@/ui/field'
@@ -39,7 +39,7 @@ export function PathBar({
     action()
   }
   const goTo = (place: Promise<string>) =>
-    void place.then(path => browser.go(path)).catch(reportFailure('Could not open the folder'))
+    holdKeys(place.then(path => browser.go(path))).catch(reportFailure('Could not open the folder'))
 
   return (
     <div className="flex shrink-0 items-center px-1 pb-2">

@@ -47,6 +47,7 @@ const listing = [
 test.each<[Partial<View>, string]>([
   [{}, 'lib www alpha Beta gamma'],
   [{ showsHidden: true }, 'lib www .env alpha Beta gamma'],
+  [{ given: '.env' }, 'lib www .env alpha Beta gamma'],
   [{ isDescending: true }, 'www lib gamma Beta alpha'],
   [{ column: 'size' }, 'lib www Beta alpha gamma'],
   [{ column: 'size', isDescending: true }, 'lib www alpha gamma Beta'],

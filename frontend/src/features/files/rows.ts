@@ -9,6 +9,8 @@ export interface View {
   isDescending: boolean
   filter: string
   showsHidden: boolean
+  /** The name that somebody has given last. Its row stays in sight even if the name hides it: the next key is meant for it. */
+  given?: string
 }
 
 const sortKeys = {
@@ -27,11 +29,12 @@ export const inNameOrder = (entries: Entry[]) =>
 /** The rows to show, in order. A listing comes sorted by name: that order needs no work, and it breaks ties. */
 export function rowsOf(
   entries: readonly Entry[],
-  { column, isDescending, filter, showsHidden }: View,
+  { column, isDescending, filter, showsHidden, given }: View,
 ): Entry[] {
   const wanted = filter.trim().toLowerCase()
   const shown = entries.filter(
-    ({ name, isHidden }) => (showsHidden || !isHidden) && (!wanted || name.toLowerCase().includes(wanted)),
+    ({ name, isHidden }) =>
+      (showsHidden || !isHidden || name === given) && (!wanted || name.toLowerCase().includes(wanted)),
   )
   const inOrder = (group: Entry[]) => {
     if (column === 'name') return isDescending ? group.reverse() : group
