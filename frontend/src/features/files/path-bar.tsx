@@ -39,7 +39,7 @@ export function PathBar({
     action()
   }
   const goTo = (place: Promise<string>) =>
-    holdKeys(place.then(path => browser.go(path))).catch(reportFailure('Could not open the folder'))
+    void holdKeys(place.then(path => browser.go(path))).catch(reportFailure('Could not open the folder'))
 
   return (
     <div className="flex shrink-0 items-center px-1 pb-2">
