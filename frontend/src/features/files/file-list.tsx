@@ -57,7 +57,7 @@ export function FileList({
   const scroller = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const id = useId()
-  const selectionKey = useMemo(() => selectionKeys(browser), [browser])
+  const choosing = useMemo(() => selectionKeys(browser), [browser])
   const at = useMemo(() => indexOf(rows, focused), [rows, focused])
   const showsNoneSelected = useMemo(() => selectedRows(rows, selected).length === 0, [rows, selected])
 
@@ -140,7 +140,7 @@ export function FileList({
     }
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
     const choose = inTurn(
-      () => selectionKey(event, rowsInSight),
+      () => choosing.actionOf(event, rowsInSight),
       () => browser.arrival() ?? (isLetter(event) ? browser.nextName() : undefined),
     )
     handle(event, choose ?? inTurn(() => own[keys]) ?? once(event, rowCommand(keys)))
@@ -169,6 +169,7 @@ export function FileList({
             rows.length > 0 && 'outline-none',
           )}
           onKeyDown={keyDown}
+          onBlur={() => browser.inTurn(choosing.endName)}
           onPointerDown={pointerDown}
           onDoubleClick={event => {
             const row = rows[placeOf(event)]

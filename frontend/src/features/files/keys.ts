@@ -30,7 +30,7 @@ const typingPause = 1000
 export function selectionKeys(browser: Browser) {
   let typed = { text: '', path: '', time: 0 }
 
-  return (event: KeyboardEvent, rowsInSight: number): (() => void) | undefined => {
+  const actionOf = (event: KeyboardEvent, rowsInSight: number): (() => void) | undefined => {
     const { rows, focused, path } = browser.getState()
     const { key, ctrlKey, shiftKey, altKey, metaKey, timeStamp } = event
     if (altKey || metaKey) return undefined
@@ -60,4 +60,7 @@ export function selectionKeys(browser: Browser) {
     if (pressedKeys(event) === 'Ctrl+A') return browser.pickAll
     return undefined
   }
+  /** For whoever was elsewhere meanwhile, such as on a button: the next letter begins another name. */
+  const endName = () => void (typed.text = '')
+  return { actionOf, endName }
 }
