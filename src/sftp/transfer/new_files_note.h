@@ -32,9 +32,9 @@ class NewFilesNote {
         }
     }
 
-    // Call it before a file is made, which doesn't depend on it: the disk may be full. To flush the note would
-    // take longer than to send a small file. A power cut in its first minute may cost its text, but then the
-    // first file was made when the last was.
+    // Call it before a file is made, which doesn't depend on it: the disk may be full. To flush the note
+    // would take longer than to send a small file. A power cut in its first minute may cost its text, but
+    // then the first file was made when the last was.
     void write() const {
         if (::utimensat(AT_FDCWD, path_.c_str(), nullptr, 0) == 0)
             return;

@@ -144,6 +144,17 @@ TEST_P(EitherWay, ACancelLeavesAnEmptyFileThatWasThereBefore) {
     EXPECT_TRUE(exists(to_ / "a"));
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Skip)), "completed");
     EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+
+    // Once that file is gone, the next one at its place is the transfer's own.
+    put(to_ / "b", "", 1'000'000);
+    put(from_ / "b", noise(900'000), 1'000'000);
+    for (const std::string id : {"3", "4"}) {
+        const auto cancelling =
+            app_.listen("sftp-job-progress-" + id, [&](auto&) { (void)queue_.cancel_job(id); });
+        EXPECT_EQ(run(job(id, way_, "b", ConflictPolicy::Skip)), "cancelled");
+        EXPECT_EQ(exists(to_ / "b"), id == "3");
+        remove(to_ / "b");
+    }
 }
 
 TEST_F(Transfers, ACancelledRetryLeavesAnOldFileThatIsWrittenItself) {
