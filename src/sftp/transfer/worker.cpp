@@ -184,6 +184,15 @@ bool are_new_files_written(const QueueState& state) {
     return state.transfer_slots.empty() && !next_job(state) && std::ranges::none_of(state.halves, is_empty);
 }
 
+void remove_old_note(const SharedQueueState& queue) {
+    auto state = queue->lock();
+    if (!are_new_files_written(*state))
+        return;
+    const auto note = state->new_files_note;
+    state.unlock(); // the disk may be slow. If a job starts right now, its next file is noted again
+    note.remove();
+}
+
 } // namespace
 
 void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_of, StallLimit stall_limit,
@@ -191,8 +200,10 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
     for (Uploader uploader; !stop.stop_requested();) {
         std::stop_source cancel;
         const auto run = start_next(queue, client_of, *stall_limit.clock, cancel, stop, uploader);
-        if (!run)
+        if (!run) {
+            remove_old_note(queue); // the last jobs may have failed for want of their session
             continue;
+        }
         const std::stop_callback leave_no_half_file(stop, [&] { cancel.request_stop(); });
         const auto job_id = run->job.jobId;
         const auto on_upload = queue->lock()->on_upload;
@@ -216,12 +227,8 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             save->ended(run->uploaded);
         else if (save && has_left_half(*queue->lock(), job_id))
             save->ended({});
-        auto state = queue->lock();
-        record(*state, job_id, std::move(ending), agreed);
-        const bool is_all_written = are_new_files_written(*state);
-        state.unlock(); // the disk may be slow. If a job starts right now, its next file is noted again
-        if (is_all_written)
-            run->new_files_note.remove();
+        record(*queue->lock(), job_id, std::move(ending), agreed);
+        remove_old_note(queue);
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }

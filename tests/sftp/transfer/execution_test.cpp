@@ -157,6 +157,20 @@ TEST_P(EitherWay, ACancelLeavesAnEmptyFileThatWasThereBefore) {
     }
 }
 
+TEST_F(Transfers, WhatEndsWithItsSessionLeavesNoNoteOfNewFiles) {
+    for (const std::string id : {"1", "2", "3"})
+        put(here_ / id, noise(900'000));
+    start_and_hold_midway(job("1", Upload, "1"));
+    start_and_hold_midway(job("2", Upload, "2"));
+    start(job("3", Upload, "3"));
+    const auto note = data_ / "new-files/latest";
+    EXPECT_TRUE(exists(note));
+    sessions_.close_all_for_owner(1'000);
+    go_on_->set();
+    EXPECT_EQ(outcome("3"), "failed: SFTP session no longer exists");
+    until([&] { return !exists(note); });
+}
+
 TEST_F(Transfers, ACancelledRetryLeavesAnOldFileThatIsWrittenItself) {
     std::atomic<bool> is_full = true;
     ScriptedSftpServer server([&](SftpRequest& request) {
