@@ -43,8 +43,16 @@ class NewFilesNote {
         std::ofstream(path_) << std::time(nullptr);
     }
 
-    // Once all files are written.
-    void remove() const { ::unlink(path_.c_str()); }
+    // Once no transfer makes files. If some are still empty, the note keeps the date of the last of these:
+    // the next transfers may go on for weeks.
+    void end(std::optional<std::time_t> last_empty) const {
+        if (!last_empty) {
+            ::unlink(path_.c_str());
+            return;
+        }
+        const timespec times[] = {{*last_empty, 0}, {*last_empty, 0}};
+        ::utimensat(AT_FDCWD, path_.c_str(), times, 0);
+    }
 
     // Whether an ended velith can have made a file at this time of the server's clock.
     bool covers(std::int64_t time) const {

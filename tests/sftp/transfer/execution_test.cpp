@@ -745,8 +745,18 @@ TEST_F(Transfers, AFileThatTheServerMadeWhenTheConnectionWasLostIsNobodyElses) {
     open_session("b", breaking.client());
     EXPECT_EQ(run(job("1", Upload, "a", {}, "b")),
               "failed: IO error: Failed to create remote file: The connection to the server was lost");
+
+    // Should velith end now, the note tells of this file, and not of those that arrive until then.
+    const auto note = data_ / "new-files/latest";
+    until([&] { return last_write_time(note).time_since_epoch() % 1s == 0s; });
+    const auto noted = last_write_time(note);
+    put(here_ / "b", "text");
+    EXPECT_EQ(run(job("b", Upload, "b")), "completed");
+    until([&] { return last_write_time(note) == noted; });
+
     EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Skip)), "completed");
     EXPECT_EQ(content_of(there_ / "a"), "text");
+    until([&] { return !exists(note); });
 }
 
 // What becomes of a source and its half between a lost connection and the next try.
