@@ -32,9 +32,9 @@ class NewFilesNote {
         }
     }
 
-    // Call it before a file is made, which doesn't depend on it: the disk may be full. To flush the note would
-    // take longer than to send a small file. A power cut in its first minute may cost its text, but then the
-    // first file was made when the last was.
+    // Call it before a file is made, which doesn't depend on it: the disk may be full. To flush the note
+    // would take longer than to send a small file. A power cut in its first minute may cost its text, but
+    // then the first file was made when the last was.
     void write() const {
         if (::utimensat(AT_FDCWD, path_.c_str(), nullptr, 0) == 0)
             return;
@@ -43,8 +43,16 @@ class NewFilesNote {
         std::ofstream(path_) << std::time(nullptr);
     }
 
-    // Once all files are written.
-    void remove() const { ::unlink(path_.c_str()); }
+    // Once no transfer makes files. If some are still empty, the note keeps the date of the last of these:
+    // the next transfers may go on for weeks.
+    void end(std::optional<std::time_t> last_empty) const {
+        if (!last_empty) {
+            ::unlink(path_.c_str());
+            return;
+        }
+        const timespec times[] = {{*last_empty, 0}, {*last_empty, 0}};
+        ::utimensat(AT_FDCWD, path_.c_str(), times, 0);
+    }
 
     // Whether an ended velith can have made a file at this time of the server's clock.
     bool covers(std::int64_t time) const {

@@ -50,6 +50,7 @@ struct Half {
     std::string written_path;
     std::uint64_t most = 0;                 // of what was under way too, some may have arrived
     std::optional<ReadBack> read_back = {}; // before the connection was lost
+    std::time_t noted = std::time(nullptr);
 };
 
 // An upload that brings what another program has saved to the server.

@@ -176,12 +176,17 @@ void record(QueueState& state, const std::string& job_id, Ending ending, const s
         state.set_job_status(*job, ending.status, std::move(ending.message));
 }
 
-bool are_new_files_written(const QueueState& state) {
-    const auto is_empty = [](const auto& entry) {
-        const auto& [place, half] = entry;
-        return half.size == 0 && half.written_path == place.second.path;
-    };
-    return state.transfer_slots.empty() && !next_job(state) && std::ranges::none_of(state.halves, is_empty);
+void end_note_of_new_files(const SharedQueueState& queue) {
+    auto state = queue->lock();
+    if (!state->transfer_slots.empty() || next_job(*state))
+        return;
+    std::optional<std::time_t> last_empty;
+    for (const auto& [place, half] : state->halves)
+        if (half.size == 0 && half.written_path == place.second.path)
+            last_empty = std::max(last_empty, std::optional(half.noted));
+    const auto note = state->new_files_note;
+    state.unlock(); // the disk may be slow. If a job starts right now, its next file is noted again
+    note.end(last_empty);
 }
 
 } // namespace
@@ -191,8 +196,10 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
     for (Uploader uploader; !stop.stop_requested();) {
         std::stop_source cancel;
         const auto run = start_next(queue, client_of, *stall_limit.clock, cancel, stop, uploader);
-        if (!run)
+        if (!run) {
+            end_note_of_new_files(queue); // the last jobs may have failed for want of their session
             continue;
+        }
         const std::stop_callback leave_no_half_file(stop, [&] { cancel.request_stop(); });
         const auto job_id = run->job.jobId;
         const auto on_upload = queue->lock()->on_upload;
@@ -216,12 +223,8 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             save->ended(run->uploaded);
         else if (save && has_left_half(*queue->lock(), job_id))
             save->ended({});
-        auto state = queue->lock();
-        record(*state, job_id, std::move(ending), agreed);
-        const bool is_all_written = are_new_files_written(*state);
-        state.unlock(); // the disk may be slow. If a job starts right now, its next file is noted again
-        if (is_all_written)
-            run->new_files_note.remove();
+        record(*queue->lock(), job_id, std::move(ending), agreed);
+        end_note_of_new_files(queue);
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }

@@ -144,6 +144,31 @@ TEST_P(EitherWay, ACancelLeavesAnEmptyFileThatWasThereBefore) {
     EXPECT_TRUE(exists(to_ / "a"));
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Skip)), "completed");
     EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+
+    // Once that file is gone, the next one at its place is the transfer's own.
+    put(to_ / "b", "", 1'000'000);
+    put(from_ / "b", noise(900'000), 1'000'000);
+    for (const std::string id : {"3", "4"}) {
+        const auto cancelling =
+            app_.listen("sftp-job-progress-" + id, [&](auto&) { (void)queue_.cancel_job(id); });
+        EXPECT_EQ(run(job(id, way_, "b", ConflictPolicy::Skip)), "cancelled");
+        EXPECT_EQ(exists(to_ / "b"), id == "3");
+        remove(to_ / "b");
+    }
+}
+
+TEST_F(Transfers, WhatEndsWithItsSessionLeavesNoNoteOfNewFiles) {
+    for (const std::string id : {"1", "2", "3"})
+        put(here_ / id, noise(900'000));
+    start_and_hold_midway(job("1", Upload, "1"));
+    start_and_hold_midway(job("2", Upload, "2"));
+    start(job("3", Upload, "3"));
+    const auto note = data_ / "new-files/latest";
+    EXPECT_TRUE(exists(note));
+    sessions_.close_all_for_owner(1'000);
+    go_on_->set();
+    EXPECT_EQ(outcome("3"), "failed: SFTP session no longer exists");
+    until([&] { return !exists(note); });
 }
 
 TEST_F(Transfers, ACancelledRetryLeavesAnOldFileThatIsWrittenItself) {
@@ -720,8 +745,18 @@ TEST_F(Transfers, AFileThatTheServerMadeWhenTheConnectionWasLostIsNobodyElses) {
     open_session("b", breaking.client());
     EXPECT_EQ(run(job("1", Upload, "a", {}, "b")),
               "failed: IO error: Failed to create remote file: The connection to the server was lost");
+
+    // Should velith end now, the note tells of this file, and not of those that arrive until then.
+    const auto note = data_ / "new-files/latest";
+    until([&] { return last_write_time(note).time_since_epoch() % 1s == 0s; });
+    const auto noted = last_write_time(note);
+    put(here_ / "b", "text");
+    EXPECT_EQ(run(job("b", Upload, "b")), "completed");
+    until([&] { return last_write_time(note) == noted; });
+
     EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Skip)), "completed");
     EXPECT_EQ(content_of(there_ / "a"), "text");
+    until([&] { return !exists(note); });
 }
 
 // What becomes of a source and its half between a lost connection and the next try.
