@@ -67,7 +67,7 @@ test.each([
   expect(done).toEqual([])
   for (const { answer } of asked) answer('x')
   await arrival
-  await new Promise(resolve => setTimeout(resolve))
+  await new Promise(resolve => setTimeout(resolve, 50))
   expect(done.join(' ')).toBe(expected)
 })
 

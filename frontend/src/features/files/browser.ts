@@ -107,6 +107,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       isDescending: false,
       filter: '',
       showsHidden: useSettingsStore.getState().showHiddenFiles,
+      given: [],
     },
     rows: [],
     choice: 0,
@@ -181,7 +182,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   function arrive(place: Place, historyAt: (path: string) => History) {
     set({ wanted: place.path, naming: undefined })
     return read(place, listing => {
-      const view = { ...get().view, filter: '', given: undefined }
+      const view = { ...get().view, filter: '', given: [] }
       const rows = rowsOf(listing.entries, view)
       const selection = place.selection ?? nothingSelected
       const selected = namesLeft(listing.entries, selection.selected)
@@ -342,12 +343,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     },
     /** `give` ends when the entry shows under its name. */
     whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
-      set(({ view }) => ({ view: { ...view, given: name } }))
+      set(({ view }) => ({ view: { ...view, given: [...view.given, name] } }))
       return names.add(naming, name, give)
     },
-    /** Settles when one of the names has come that are on their way. None if all are there. */
-    nextName: names.next,
-    /** The same for the chosen rows alone. */
+    nextNameWith: names.beginningWith,
     nextChosenName: () => names.ofChosen(get()),
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new

@@ -141,7 +141,7 @@ export function FileList({
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
     const choose = inTurn(
       () => selectionKey(event, rowsInSight),
-      () => browser.arrival() ?? (isLetter(event) ? browser.nextName() : undefined),
+      () => browser.arrival() ?? (isLetter(event) ? browser.nextNameWith(event.key) : undefined),
     )
     handle(event, choose ?? inTurn(() => own[keys]) ?? once(event, rowCommand(keys)))
   }

@@ -2,8 +2,8 @@ import { holdKeys } from '@/bridge'
 
 const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
-/** In milliseconds. The window holds keys back as long. */
-const longestWait = 2000
+/** In milliseconds. On a far server a new name takes 2 s, and a large folder more. */
+const longestWait = 5000
 
 interface Step {
   act: () => void
@@ -12,9 +12,9 @@ interface Step {
 }
 
 /**
- * What somebody does in a pane takes effect in that order, though a step may be meant for a folder or a name that is still on
- * its way. The window holds back the keys that are typed meanwhile, and those that have come all the same wait here. If
- * what they were meant for doesn't come, they are dropped.
+ * What somebody does in a pane takes effect in that order, though a step may be meant for a folder or a name that is
+ * still on its way. The window holds back the keys that are typed meanwhile, and those that have come all the same wait
+ * here. If what they were meant for doesn't come, they are dropped.
  */
 export function takingTurns() {
   const steps: Step[] = []
@@ -24,10 +24,10 @@ export function takingTurns() {
   let awaited: Promise<unknown> | undefined
   const dropAll = () => void (steps.length = 0)
 
-  function act(step: Step) {
+  function act(action: () => void) {
     isActing = true
     try {
-      step.act()
+      action()
     } finally {
       isActing = false
     }
@@ -38,23 +38,26 @@ export function takingTurns() {
     try {
       while (steps[0]) {
         const first = steps[0].waitsFor()
-        if (!first) act(steps.shift()!)
-        else if (first === awaited) dropAll()
+        if (!first) {
+          act(steps.shift()!.act)
+          await sleep(0) // the step may give the keyboard to a field, and the next ones aren't meant for that
+        } else if (first === awaited) dropAll()
         else {
           awaited = first
           await Promise.race([first, sleep(longestWait)]).catch(dropAll)
         }
       }
     } finally {
+      dropAll()
       isAtWork = false
     }
   }
 
   return {
     inTurn(action: () => void, waitsFor: Step['waitsFor'] = () => undefined) {
-      const step = { act: action, waitsFor }
-      if (!isAtWork && !waitsFor()) return act(step)
-      steps.push(step)
+      if (isActing) return action() // a part of the step
+      if (!isAtWork && !waitsFor()) return act(action)
+      steps.push({ act: action, waitsFor })
       if (!isAtWork) void holdKeys(work())
     },
     /** For whoever goes on elsewhere with the pointer: what waits wasn't meant for that. */
