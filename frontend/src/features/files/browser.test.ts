@@ -71,6 +71,19 @@ test.each([
   expect(done.join(' ')).toBe(expected)
 })
 
+test('whoever stays in a folder sees what is new there before the slow one answers that they have left for', async () => {
+  const asked = await browseHome()
+  void browser.go('/slow')
+  void browser.readAgain()
+  browser.pick(0, 'only')
+  const reading = browser.readAgain()
+  asked[1]!.answer('a b c')
+  await vi.waitUntil(() => asked[2])
+  asked[2]!.answer('a b c new')
+  await reading
+  expect(shown()).toBe('/home: a b c new')
+})
+
 test('all who ask during a reading are served by one more, since that one may be too old for them', async () => {
   const asked = await browseHome()
   const readings = [browser.readAgain(), browser.readAgain(), browser.readAgain()]

@@ -151,6 +151,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     show: (listing: Pick<BrowserState, 'path' | 'archive' | 'entries' | 'failure'>) => void,
   ) {
     const mine = ++turn
+    nextReading = undefined // it may wait for a slow folder that somebody no longer wants
     const { side } = get()
     if (!archive) members = undefined
     reading = (archive ? listInArchive(archive, path) : side.list(path))
