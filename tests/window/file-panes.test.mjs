@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, chownSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { until } from './driver.mjs'
+import { pause, until } from './driver.mjs'
 import { becomes, chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
 import { enter, focusIsOn, holdNotices, pointer, press, write } from './person.mjs'
 
@@ -164,6 +164,20 @@ test('what comes right after a folder was opened is for that folder, also behind
   await here.hasSelected(['other.txt'])
   line.signal('SIGCONT')
   await holds(`${folder}/real`, ['new', 'up.txt'])
+})
+
+test('a filter that is typed for a folder reaches it, though that takes longer than keys are held back', async () => {
+  await there.show({ 'real/kilo.txt': '', 'real/lima.txt': '', 'lima.md': '' })
+  press('Home')
+  await there.hasSelected(['real'])
+  line.signal('SIGSTOP')
+  press('Return', 'ctrl+f')
+  write('lim')
+  await pause(2500)
+  line.signal('SIGCONT')
+  await there.shows(['lima.txt'])
+  press('Escape')
+  await there.hasKeys()
 })
 
 test('a file that its new name hides keeps the keyboard until one leaves the folder', async () => {
