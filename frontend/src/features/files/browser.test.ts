@@ -54,8 +54,9 @@ test('a slow folder does not take the place of the one that was asked for after 
   expect(browser.getState().back.map(({ path }) => path)).toEqual(['/home'])
 })
 
-test.each([
+test.each<[string, string, (asked: Awaited<ReturnType<typeof browseHome>>) => void]>([
   ['done there', 'k Delete', () => {}],
+  ['dropped when the connection is lost', '', asked => asked[0]!.fail(lostText)],
   ['dropped when somebody chooses a row of the folder that still shows', '', () => browser.pick(0, 'only')],
   ['dropped when somebody goes to another folder', '', () => void browser.go('/other')],
 ])('keys for a folder that is on its way are %s', async (_, expected, goOn) => {
@@ -63,7 +64,7 @@ test.each([
   const arrival = browser.go('/slow')
   const done: string[] = []
   for (const key of ['k', 'Delete']) browser.inTurn(() => done.push(key), browser.arrival)
-  goOn()
+  goOn(asked)
   expect(done).toEqual([])
   for (const { answer } of asked) answer('x')
   await arrival

@@ -169,8 +169,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         reading = undefined
         // When the session is lost, its last listing stays in sight.
         const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
-        if (isLost && get().path) set({ wanted: undefined })
-        else show(listing)
+        if (isLost && get().path) {
+          goElsewhere()
+          set({ wanted: undefined })
+        } else show(listing)
       })
     return reading
   }
