@@ -68,7 +68,7 @@ test.each<[string, string, (asked: Awaited<ReturnType<typeof browseHome>>) => vo
   expect(done).toEqual([])
   for (const { answer } of asked) answer('x')
   await arrival
-  await new Promise(resolve => setTimeout(resolve, 50))
+  await new Promise(resolve => setTimeout(resolve))
   expect(done.join(' ')).toBe(expected)
 })
 

@@ -1,3 +1,5 @@
+import { flushSync } from 'react-dom'
+
 import { holdKeys } from '@/bridge'
 
 const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
@@ -18,7 +20,7 @@ interface Step {
  */
 export function takingTurns() {
   const steps: Step[] = []
-  let isAtWork = false
+  let working: Promise<void> | undefined
   let isActing = false
   /** Nothing is waited for twice: on a line that has stopped, every key would hold up the keyboard once more. */
   let awaited: Promise<unknown> | undefined
@@ -34,31 +36,29 @@ export function takingTurns() {
   }
 
   async function work() {
-    isAtWork = true
     try {
       while (steps[0]) {
         const first = steps[0].waitsFor()
-        if (!first) {
-          act(steps.shift()!.act)
-          await sleep(0) // the step may give the keyboard to a field, and the next ones aren't meant for that
-        } else if (first === awaited) dropAll()
+        // A step may open a field or a question, which then has the keyboard for the next keys.
+        if (!first) flushSync(() => act(steps.shift()!.act))
         else {
+          const isLate = first === awaited
           awaited = first
-          await Promise.race([first, sleep(longestWait)]).catch(dropAll)
+          await (isLate ? dropAll() : Promise.race([first, sleep(longestWait)]).catch(dropAll))
         }
       }
     } finally {
       dropAll()
-      isAtWork = false
+      working = undefined
     }
   }
 
   return {
     inTurn(action: () => void, waitsFor: Step['waitsFor'] = () => undefined) {
       if (isActing) return action() // a part of the step
-      if (!isAtWork && !waitsFor()) return act(action)
+      if (!working && !waitsFor()) return act(action)
       steps.push({ act: action, waitsFor })
-      if (!isAtWork) void holdKeys(work())
+      void holdKeys((working ??= work()))
     },
     /** For whoever goes on elsewhere with the pointer: what waits wasn't meant for that. */
     goElsewhere: () => isActing || dropAll(),
