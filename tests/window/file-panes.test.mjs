@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, chownSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { until } from './driver.mjs'
+import { pause, until } from './driver.mjs'
 import { becomes, chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
 import { enter, focusIsOn, holdNotices, pointer, press, write } from './person.mjs'
 
@@ -125,14 +125,15 @@ test('a double click opens a folder that is still getting its name', async () =>
   await there.isIn(`${folder}/new`)
 })
 
-test('letters lead to a folder that is still getting its name', async () => {
-  const folder = await there.show({ 'a/': '', 'b/': '' })
+test('letters lead to a folder that is still getting its name, and at once to all others', async () => {
+  const folder = await there.show({ 'a/': '', 'b/': '', 'c/': '' })
   press('Home', 'F2')
   await focusIsOn(window, 'New name')
   line.signal('SIGSTOP')
   enter('new')
-  press('Down')
-  await there.hasSelected(['b'])
+  write('c')
+  await there.hasSelected(['c'])
+  press('Up')
   write('new')
   press('Return')
   line.signal('SIGCONT')
@@ -140,7 +141,7 @@ test('letters lead to a folder that is still getting its name', async () => {
 })
 
 test('what comes right after a folder was opened is for that folder, also behind a link', async () => {
-  await here.show({ 'up.txt': '' })
+  await here.show({ 'other.txt': '', 'up.txt': '' })
   const folder = await there.show({ 'real/': '' }, folder => symlinkSync('real', `${folder}/link`))
   press('End')
   await there.hasSelected(['link'])
@@ -154,9 +155,29 @@ test('what comes right after a folder was opened is for that folder, also behind
   await there.shows(['real', 'link'])
   line.signal('SIGSTOP')
   press('Return')
+  await pointer.moveTo(window, here.row('up.txt'))
+  pointer.click()
+  await here.hasSelected(['up.txt'])
   await window.click('button', 'Upload')
+  await pointer.moveTo(window, here.row('other.txt'))
+  pointer.click()
+  await here.hasSelected(['other.txt'])
   line.signal('SIGCONT')
   await holds(`${folder}/real`, ['new', 'up.txt'])
+})
+
+test('a filter that is typed for a folder reaches it, though that takes longer than keys are held back', async () => {
+  await there.show({ 'real/kilo.txt': '', 'real/lima.txt': '', 'lima.md': '' })
+  press('Home')
+  await there.hasSelected(['real'])
+  line.signal('SIGSTOP')
+  press('Return', 'ctrl+f')
+  write('lim')
+  await pause(2500)
+  line.signal('SIGCONT')
+  await there.shows(['lima.txt'])
+  press('Escape')
+  await there.hasKeys()
 })
 
 test('a file that its new name hides keeps the keyboard until one leaves the folder', async () => {
@@ -169,10 +190,14 @@ test('a file that its new name hides keeps the keyboard until one leaves the fol
     enter(name)
     await here.isOnRow(name)
   }
-  await holds(folder, ['.env', 'first'])
-  await here.goTo(`${folder}/first`)
+  press('Home', 'F2')
+  await focusIsOn(window, 'New name')
+  enter('dir')
+  await here.shows(['dir', '.env'])
+  await holds(folder, ['.env', 'dir'])
+  await here.goTo(`${folder}/dir`)
   press('alt+Left')
-  await here.shows(['first'])
+  await here.shows(['dir'])
 })
 
 test('a folder with nothing but hidden entries is not called empty', async () => {

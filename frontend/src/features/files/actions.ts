@@ -155,15 +155,14 @@ export async function move(browser: Browser, entries: readonly Entry[], folder: 
     readAgain(sessionId ? { sessionId, folder } : { local: true, folder })
   }
   const user = openUserId()
-  const moved: Entry[] = []
-  const undo = async () => {
-    await forEach('move back', moved, entry => rename(movedPath(entry), entry.path))
-    tell(folder)
-    tell(parentOf(moved[0]!.path))
-  }
-  const tellMoved = () => {
+  const tellMoved = (moved: readonly Entry[]) => {
     if (moved.length === 0 || openUserId() !== user) return
     tell(folder)
+    const undo = async () => {
+      await forEach('move back', moved, entry => rename(movedPath(entry), entry.path))
+      tell(folder)
+      tell(parentOf(moved[0]!.path))
+    }
     const part = moved.length < entries.length ? `${formatCount(moved.length)} of ` : ''
     const what = entries.length === 1 ? moved[0]!.name : part + countOf(entries.length, 'item')
     toast(`Moved ${what} to ${nameOf(folder)}`, {
@@ -171,38 +170,32 @@ export async function move(browser: Browser, entries: readonly Entry[], folder: 
       action: { label: 'Undo', onClick: () => void undo() },
     })
   }
-  // The newest notice lies over the others, and that is to be the one that lists what couldn't be moved. So the other
-  // one comes as soon as the last entry was tried.
-  let left = entries.length
-  const moveOne = (entry: Entry) =>
-    rename(entry.path, movedPath(entry))
-      .then(() => moved.push(entry))
-      .finally(() => --left === 0 && tellMoved())
-  await whileLeaving(browser, entries, () => forEach('move', entries, moveOne))
+  await whileLeaving(browser, entries, () =>
+    forEach('move', entries, entry => rename(entry.path, movedPath(entry)), tellMoved),
+  )
 }
 
 /** The rows are dimmed until a listing shows what is left of them. */
-async function whileLeaving<T>(
-  browser: Browser,
-  entries: readonly Entry[],
-  work: () => Promise<T>,
-): Promise<T> {
+async function whileLeaving(browser: Browser, entries: readonly Entry[], work: () => Promise<void>) {
   const paths = new Set(entries.map(({ path }) => path))
   browser.setState(({ leaving }) => ({ leaving: new Set([...leaving, ...paths]) }))
-  const result = await whileWorkingOn(browser.getState().side, work)
+  await whileWorkingOn(browser.getState().side, work)
   await browser.readAgain()
   browser.setState(({ leaving }) => ({ leaving: new Set([...leaving].filter(path => !paths.has(path))) }))
-  return result
 }
 
 const atOnce = 16
 const failuresListed = 5
 
-/** Does the work for each entry, many at a time, and gives those where it succeeded. One notice lists the others. */
+/**
+ * Does the work for each entry, many at a time. `tellDone` gets those where it succeeded, and then one notice lists the
+ * others: the newest lies over the rest.
+ */
 export async function forEach(
   verb: string,
   entries: readonly Entry[],
   work: (entry: Entry) => Promise<unknown>,
+  tellDone = (_: readonly Entry[]) => {},
 ) {
   const user = openUserId()
   const done: Entry[] = []
@@ -220,6 +213,7 @@ export async function forEach(
       )
   }
   await Promise.all(Array.from({ length: atOnce }, worker))
+  tellDone(done)
   if (failures.length > 0) {
     const lines = failures.slice(0, failuresListed)
     if (failures.length > lines.length) lines.push(`and ${formatCount(failures.length - lines.length)} more`)
@@ -234,5 +228,4 @@ export async function forEach(
       duration: mayBeHalfDone ? Infinity : 15_000,
     })
   }
-  return done
 }

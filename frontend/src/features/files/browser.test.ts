@@ -54,8 +54,9 @@ test('a slow folder does not take the place of the one that was asked for after 
   expect(browser.getState().back.map(({ path }) => path)).toEqual(['/home'])
 })
 
-test.each([
+test.each<[string, string, (asked: Awaited<ReturnType<typeof browseHome>>) => void]>([
   ['done there', 'k Delete', () => {}],
+  ['dropped when the connection is lost', '', asked => asked[0]!.fail(lostText)],
   ['dropped when somebody chooses a row of the folder that still shows', '', () => browser.pick(0, 'only')],
   ['dropped when somebody goes to another folder', '', () => void browser.go('/other')],
 ])('keys for a folder that is on its way are %s', async (_, expected, goOn) => {
@@ -63,12 +64,25 @@ test.each([
   const arrival = browser.go('/slow')
   const done: string[] = []
   for (const key of ['k', 'Delete']) browser.inTurn(() => done.push(key), browser.arrival)
-  goOn()
+  goOn(asked)
   expect(done).toEqual([])
   for (const { answer } of asked) answer('x')
   await arrival
   await new Promise(resolve => setTimeout(resolve))
   expect(done.join(' ')).toBe(expected)
+})
+
+test('whoever stays in a folder sees what is new there before the slow one answers that they have left for', async () => {
+  const asked = await browseHome()
+  void browser.go('/slow')
+  void browser.readAgain()
+  browser.pick(0, 'only')
+  const reading = browser.readAgain()
+  asked[1]!.answer('a b c')
+  await vi.waitUntil(() => asked[2])
+  asked[2]!.answer('a b c new')
+  await reading
+  expect(shown()).toBe('/home: a b c new')
 })
 
 test('all who ask during a reading are served by one more, since that one may be too old for them', async () => {

@@ -107,6 +107,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       isDescending: false,
       filter: '',
       showsHidden: useSettingsStore.getState().showHiddenFiles,
+      given: [],
     },
     rows: [],
     choice: 0,
@@ -150,6 +151,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     show: (listing: Pick<BrowserState, 'path' | 'archive' | 'entries' | 'failure'>) => void,
   ) {
     const mine = ++turn
+    nextReading = undefined // it may wait for a slow folder that somebody no longer wants
     const { side } = get()
     if (!archive) members = undefined
     reading = (archive ? listInArchive(archive, path) : side.list(path))
@@ -167,8 +169,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         reading = undefined
         // When the session is lost, its last listing stays in sight.
         const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
-        if (isLost && get().path) set({ wanted: undefined })
-        else show(listing)
+        if (isLost && get().path) {
+          goElsewhere()
+          set({ wanted: undefined })
+        } else show(listing)
       })
     return reading
   }
@@ -181,7 +185,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   function arrive(place: Place, historyAt: (path: string) => History) {
     set({ wanted: place.path, naming: undefined })
     return read(place, listing => {
-      const view = { ...get().view, filter: '', given: undefined }
+      const view = { ...get().view, filter: '', given: [] }
       const rows = rowsOf(listing.entries, view)
       const selection = place.selection ?? nothingSelected
       const selected = namesLeft(listing.entries, selection.selected)
@@ -342,12 +346,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     },
     /** `give` ends when the entry shows under its name. */
     whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
-      set(({ view }) => ({ view: { ...view, given: name } }))
+      set(({ view }) => ({ view: { ...view, given: [...view.given, name] } }))
       return names.add(naming, name, give)
     },
-    /** Settles when one of the names has come that are on their way. None if all are there. */
-    nextName: names.next,
-    /** The same for the chosen rows alone. */
+    nextNameWith: names.beginningWith,
     nextChosenName: () => names.ofChosen(get()),
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new

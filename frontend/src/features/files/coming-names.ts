@@ -18,8 +18,11 @@ export function comingNames() {
       return one.given.finally(() => coming.delete(one))
     },
 
-    next: (): Promise<void> | undefined => [...coming][0]?.given,
+    /** Settles when a name has come to which the letter may lead. None if there is no such name. */
+    beginningWith: (letter: string): Promise<void> | undefined =>
+      [...coming].find(({ name }) => name.toLowerCase().startsWith(letter.toLowerCase()))?.given,
 
+    /** The same for the names of the chosen rows. */
     ofChosen({ rows, choice, ...selection }: Selection & { rows: readonly Entry[]; choice: number }) {
       const isChosen = (naming: Naming) =>
         naming.kind === 'rename'

@@ -68,11 +68,15 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     onSelect: () =>
       browser.inTurn(
         () => {
-          const [from, to] = [browser.getState(), other.getState()]
-          const folder = writableFolder(to)
-          if (folder) transfer(from.side, stayingChoice(from), to.side, folder)
+          const from = browser.getState()
+          const entries = stayingChoice(from)
+          other.inTurn(() => {
+            const to = other.getState()
+            const folder = writableFolder(to)
+            if (folder) transfer(from.side, entries, to.side, folder)
+          }, other.arrival)
         },
-        () => browser.arrival() ?? browser.nextChosenName() ?? other.arrival(),
+        () => browser.arrival() ?? browser.nextChosenName(),
       ),
   }
 }

@@ -15,6 +15,7 @@ import { useStore } from 'zustand'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { EmptyState, Loading } from '@/ui/empty-state'
+import { isDialogOpen } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 
 import type { Browser } from './browser'
@@ -114,9 +115,14 @@ export function FileList({
   const hasStayed = (choice: number) =>
     browser.getState().choice === choice && document.activeElement === list.current
 
-  /** What is to be done in the list, unless somebody leaves it while that has to wait. */
+  /** What is to be done in the list, unless somebody leaves it or a question comes while that has to wait. */
   const inTurn = (find: () => (() => void) | undefined, waitsFor?: () => Promise<unknown> | undefined) =>
-    find() && (() => browser.inTurn(() => document.activeElement === list.current && find()?.(), waitsFor))
+    find() &&
+    (() =>
+      browser.inTurn(
+        () => document.activeElement === list.current && !isDialogOpen() && find()?.(),
+        waitsFor,
+      ))
 
   const rowCommand = (keys: string) =>
     inTurn(
@@ -141,7 +147,7 @@ export function FileList({
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
     const choose = inTurn(
       () => choosing.actionOf(event, rowsInSight),
-      () => browser.arrival() ?? (isLetter(event) ? browser.nextName() : undefined),
+      () => browser.arrival() ?? (isLetter(event) ? browser.nextNameWith(event.key) : undefined),
     )
     handle(event, choose ?? inTurn(() => own[keys]) ?? once(event, rowCommand(keys)))
   }

@@ -87,7 +87,11 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
       F5: onReconnect,
     }
     const go = own[keys]
-    handle(event, go ? () => browser.inTurn(go) : once(event, commandFor(folderCommands(pane), keys)))
+    const waitsFor = keys === 'Ctrl+F' ? browser.arrival : undefined // every folder begins with an empty filter
+    handle(
+      event,
+      go ? () => browser.inTurn(go, waitsFor) : once(event, commandFor(folderCommands(pane), keys)),
+    )
   }
 
   return (

@@ -1,9 +1,11 @@
+import { flushSync } from 'react-dom'
+
 import { holdKeys } from '@/bridge'
 
 const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
-/** In milliseconds. The window holds keys back as long. */
-const longestWait = 2000
+/** In milliseconds. On a far server a new name takes 2 s, and a large folder more. */
+const longestWait = 5000
 
 interface Step {
   act: () => void
@@ -12,50 +14,56 @@ interface Step {
 }
 
 /**
- * What somebody does in a pane takes effect in that order, though a step may be meant for a folder or a name that is still on
- * its way. The window holds back the keys that are typed meanwhile, and those that have come all the same wait here. If
- * what they were meant for doesn't come, they are dropped.
+ * What somebody does in a pane takes effect in that order, though a step may be meant for a folder or a name that is
+ * still on its way. The window holds back the keys that are typed meanwhile, and those that have come all the same wait
+ * here. If what they were meant for doesn't come, they are dropped.
  */
 export function takingTurns() {
   const steps: Step[] = []
-  let isAtWork = false
+  let working: Promise<void> | undefined
   let isActing = false
   /** Nothing is waited for twice: on a line that has stopped, every key would hold up the keyboard once more. */
   let awaited: Promise<unknown> | undefined
   const dropAll = () => void (steps.length = 0)
 
-  function act(step: Step) {
+  function act(action: () => void) {
     isActing = true
     try {
-      step.act()
+      action()
     } finally {
       isActing = false
     }
   }
 
+  async function comesInTime(first: Promise<unknown>) {
+    if (first === awaited) return false
+    awaited = first
+    return Promise.race([first.then(() => true), sleep(longestWait)]).catch(() => false)
+  }
+
   async function work() {
-    isAtWork = true
     try {
-      while (steps[0]) {
-        const first = steps[0].waitsFor()
-        if (!first) act(steps.shift()!)
-        else if (first === awaited) dropAll()
+      for (let step; (step = steps[0]); ) {
+        const first = step.waitsFor()
+        if (first) (await comesInTime(first)) || dropAll()
         else {
-          awaited = first
-          await Promise.race([first, sleep(longestWait)]).catch(dropAll)
+          steps.shift()
+          // It may open a field or a question, which then has the keyboard for the next keys.
+          flushSync(() => act(step.act))
         }
       }
     } finally {
-      isAtWork = false
+      dropAll()
+      working = undefined
     }
   }
 
   return {
     inTurn(action: () => void, waitsFor: Step['waitsFor'] = () => undefined) {
-      const step = { act: action, waitsFor }
-      if (!isAtWork && !waitsFor()) return act(step)
-      steps.push(step)
-      if (!isAtWork) void holdKeys(work())
+      if (isActing) return action() // a part of the step
+      if (!working && !waitsFor()) return act(action)
+      steps.push({ act: action, waitsFor })
+      void holdKeys((working ??= work()))
     },
     /** For whoever goes on elsewhere with the pointer: what waits wasn't meant for that. */
     goElsewhere: () => isActing || dropAll(),

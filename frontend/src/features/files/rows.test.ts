@@ -47,14 +47,14 @@ const listing = [
 test.each<[Partial<View>, string]>([
   [{}, 'lib www alpha Beta gamma'],
   [{ showsHidden: true }, 'lib www .env alpha Beta gamma'],
-  [{ given: '.env' }, 'lib www .env alpha Beta gamma'],
+  [{ given: ['.env'] }, 'lib www .env alpha Beta gamma'],
   [{ isDescending: true }, 'www lib gamma Beta alpha'],
   [{ column: 'size' }, 'lib www Beta alpha gamma'],
   [{ column: 'size', isDescending: true }, 'lib www alpha gamma Beta'],
   [{ column: 'modified' }, 'www lib gamma alpha Beta'],
   [{ filter: ' b' }, 'lib Beta'],
 ])('the view %j shows %j', (view, names) => {
-  const plain: View = { column: 'name', isDescending: false, filter: '', showsHidden: false }
+  const plain: View = { column: 'name', isDescending: false, filter: '', showsHidden: false, given: [] }
   expect(namesOf(rowsOf(listing, { ...plain, ...view }))).toBe(names)
 })
 

@@ -9,8 +9,8 @@ export interface View {
   isDescending: boolean
   filter: string
   showsHidden: boolean
-  /** The name that somebody has given last. Its row stays in sight even if the name hides it: the next key is meant for it. */
-  given?: string
+  /** Names that somebody has given here. None of them hides its row, as the next key is meant for that. */
+  given: readonly string[]
 }
 
 const sortKeys = {
@@ -34,7 +34,7 @@ export function rowsOf(
   const wanted = filter.trim().toLowerCase()
   const shown = entries.filter(
     ({ name, isHidden }) =>
-      (showsHidden || !isHidden || name === given) && (!wanted || name.toLowerCase().includes(wanted)),
+      (showsHidden || !isHidden || given.includes(name)) && (!wanted || name.toLowerCase().includes(wanted)),
   )
   const inOrder = (group: Entry[]) => {
     if (column === 'name') return isDescending ? group.reverse() : group
