@@ -84,9 +84,12 @@ bool InputOrder::keeps(const GdkEvent* event) {
     if (event->type == GDK_KEY_PRESS) {
         ++unseen_keys_;
         turn_is_unseen_ |= can_turn_page(event->key);
+        last_key_ = event->key.keyval;
     }
-    if (event->type == GDK_BUTTON_RELEASE)
+    if (event->type == GDK_BUTTON_RELEASE) {
         turn_is_unseen_ = true;
+        last_key_ = 0;
+    }
     if (is_press(event) || event->type == GDK_BUTTON_RELEASE) {
         ++unseen_buttons_;
         limit_wait();
@@ -110,7 +113,11 @@ void InputOrder::take_keys() {
 }
 
 bool InputOrder::is_too_early(const GdkEvent* event) const {
-    const bool is_turning = turn_is_unseen_ || changes_ > 0;
+    // Held down, Backspace is to delete text as fast as it comes. In a list each one opens the next folder
+    // above.
+    const bool is_held = event->type == GDK_KEY_PRESS && event->key.keyval == GDK_KEY_BackSpace &&
+                         last_key_ == GDK_KEY_BackSpace;
+    const bool is_turning = (turn_is_unseen_ && !is_held) || changes_ > 0;
     switch (event->type) {
     case GDK_KEY_PRESS: return unseen_buttons_ > 0 || is_turning;
     case GDK_KEY_RELEASE: return unseen_buttons_ > 0;

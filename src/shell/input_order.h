@@ -72,6 +72,7 @@ class InputOrder {
     gunichar marker_ = first_marker; // the latest
     bool marker_is_sent_ = false;    // and not seen yet
     bool turn_is_unseen_ = false;    // the page may be about to begin a change of what gets the keys
+    guint last_key_ = 0;             // that the page has got since the last click
     int changes_ = 0;                // that have begun and not ended
     guint timer_ = 0;
 };
