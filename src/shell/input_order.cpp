@@ -72,7 +72,8 @@ bool InputOrder::keeps(const GdkEvent* event) {
     if (!is_replaying_ && is_key(event) && keys_for_moved_tab_.keeps(event))
         return true;
     if (!is_replaying_ && (is_too_early(event) || is_behind_others(event))) {
-        // WebKit counts the clicks itself, and would take such an event for one more. And one question is enough.
+        // WebKit counts the clicks itself, and would take such an event for one more. And one question is
+        // enough.
         const bool is_repeated = is_close(event) ? std::ranges::any_of(waiting_, is_close, &KeptEvent::get)
                                                  : is_repeated_press(event);
         if (!is_repeated)
@@ -83,9 +84,12 @@ bool InputOrder::keeps(const GdkEvent* event) {
     if (event->type == GDK_KEY_PRESS) {
         ++unseen_keys_;
         turn_is_unseen_ |= can_turn_page(event->key);
+        last_key_ = event->key.keyval;
     }
-    if (event->type == GDK_BUTTON_RELEASE)
+    if (event->type == GDK_BUTTON_RELEASE) {
         turn_is_unseen_ = true;
+        last_key_ = 0;
+    }
     if (is_press(event) || event->type == GDK_BUTTON_RELEASE) {
         ++unseen_buttons_;
         limit_wait();
@@ -109,18 +113,17 @@ void InputOrder::take_keys() {
 }
 
 bool InputOrder::is_too_early(const GdkEvent* event) const {
-    const bool is_turning = turn_is_unseen_ || changes_ > 0;
+    // Held down, Backspace is to delete text as fast as it comes. In a list each one opens the next folder
+    // above.
+    const bool is_held = event->type == GDK_KEY_PRESS && event->key.keyval == GDK_KEY_BackSpace &&
+                         last_key_ == GDK_KEY_BackSpace;
+    const bool is_turning = (turn_is_unseen_ && !is_held) || changes_ > 0;
     switch (event->type) {
-    case GDK_KEY_PRESS:
-        return unseen_buttons_ > 0 || is_turning;
-    case GDK_KEY_RELEASE:
-        return unseen_buttons_ > 0;
-    case GDK_BUTTON_PRESS:
-        return unseen_keys_ > 0;
-    case GDK_DELETE:
-        return unseen_buttons_ > 0 || unseen_keys_ > 0 || is_turning;
-    default:
-        return false;
+    case GDK_KEY_PRESS: return unseen_buttons_ > 0 || is_turning;
+    case GDK_KEY_RELEASE: return unseen_buttons_ > 0;
+    case GDK_BUTTON_PRESS: return unseen_keys_ > 0;
+    case GDK_DELETE: return unseen_buttons_ > 0 || unseen_keys_ > 0 || is_turning;
+    default: return false;
     }
 }
 
@@ -207,12 +210,15 @@ void InputOrder::limit_wait() {
     const auto give_up = [](gpointer self) -> gboolean {
         auto& order = *static_cast<InputOrder*>(self);
         order.timer_ = 0;
+        order.unseen_buttons_ = 0;
         order.changes_ = 0;
-        if (order.marker_is_sent_ || order.unseen_buttons_ > 0) { // the page would answer no other marker either
+        if (order.marker_is_sent_) {
             order.marker_is_sent_ = false;
-            order.unseen_buttons_ = 0;
             order.unseen_keys_ = 0;
             order.turn_is_unseen_ = false;
+            // Each Enter before it would take as long again.
+            while (std::ranges::any_of(order.waiting_, is_close, &KeptEvent::get))
+                order.let_first_go();
         }
         order.let_go();
         return G_SOURCE_REMOVE;

@@ -6,10 +6,10 @@
 
 namespace velith::shell {
 
-// What somebody types, clicks or closes takes effect in that order, and where they had gone last. A key belongs
-// to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a folder, a session,
-// a pasted text, a command from the files), the key waits, unless a question comes between. If nothing is there
-// to take it, it is dropped, and so is what follows within half a second.
+// What somebody types, clicks or closes takes effect in that order, and where they had gone last. A key
+// belongs to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a folder,
+// a session, a pasted text, a command from the files), the key waits, unless a question comes between. If
+// nothing is there to take it, it is dropped, and so is what follows within half a second.
 //
 // WebKit sends a page its keys and what the pointer does through two queues. In a busy page one could
 // overtake the other: a key would go to what had the focus before a click, or a click would take the focus
@@ -18,8 +18,8 @@ namespace velith::shell {
 //
 // A click or a key can also have the page show something else, such as another terminal, and the next keys
 // are meant for that. So they wait until the page has dealt with it, and until the change that the page then
-// began has ended. The wish to close the window waits for all of this: the page asks about what would be lost.
-// For the main thread only.
+// began has ended. The wish to close the window waits for all of this: the page asks about what would be
+// lost. For the main thread only.
 class InputOrder {
   public:
     InputOrder(GtkWidget* window, GtkWidget* view, KeysForMovedTab& keys_for_moved_tab);
@@ -27,8 +27,8 @@ class InputOrder {
     InputOrder(const InputOrder&) = delete;
     ~InputOrder();
 
-    // Whether this event, of the keyboard or the pointer or the wish to close, has to wait. It then comes again
-    // by itself.
+    // Whether this event, of the keyboard or the pointer or the wish to close, has to wait. It then comes
+    // again by itself.
     bool keeps(const GdkEvent* event);
 
     // A tab begins to leave for another window, or has come to this one. What was typed for it goes along.
@@ -72,6 +72,7 @@ class InputOrder {
     gunichar marker_ = first_marker; // the latest
     bool marker_is_sent_ = false;    // and not seen yet
     bool turn_is_unseen_ = false;    // the page may be about to begin a change of what gets the keys
+    guint last_key_ = 0;             // that the page has got since the last click
     int changes_ = 0;                // that have begun and not ended
     guint timer_ = 0;
 };

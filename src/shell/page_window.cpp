@@ -72,8 +72,12 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     restore_place();
 
     on(window_, "delete-event", [this](GdkEvent* event) -> gboolean {
-        if (!input_order_->keeps(event))
+        if (input_order_->keeps(event))
+            return TRUE;
+        if (webkit_web_view_get_is_web_process_responsive(view_) || !asks_before_it_closes())
             close();
+        else
+            offer_to_load_again();
         return TRUE;
     });
     on(window_, "configure-event", [this](GdkEvent*) -> gboolean {
@@ -328,12 +332,10 @@ bool PageWindow::asks_before_it_closes() const {
 }
 
 void PageWindow::close() {
-    if (!asks_before_it_closes())
-        (void)Window(state_).destroy(); // not at once: this can come from the window's own queue of events
-    else if (webkit_web_view_get_is_web_process_responsive(view_))
+    if (asks_before_it_closes())
         program_.app.emit_to(state_->label, "window-close-requested", json::Value());
     else
-        offer_to_load_again();
+        (void)Window(state_).destroy(); // not at once: this can come from the window's own queue of events
 }
 
 // For a page that hangs, and so can't ask. What its window shows of the back end is there again afterwards.

@@ -146,7 +146,8 @@ test('a page that hangs is loaded again when the desktop closes its window', asy
   const before = starts('main')
   process.kill(mainPage, 'SIGSTOP')
   moveTo([400, 300])
-  pointer.click() // which stays unanswered
+  pointer.click() // which stays unanswered, as do these keys
+  press(...Array(60).fill('BackSpace'))
   const asks = () => shownWindows().length === 2
   await until(async () => asks() || (press('alt+F4'), await pause(1000), asks()))
   await answerQuestion('Tab', 'Return')
