@@ -33,12 +33,17 @@ static bool is_repeated_press(const GdkEvent* event) {
     return event->type == GDK_2BUTTON_PRESS || event->type == GDK_3BUTTON_PRESS;
 }
 
-// A shortcut, Enter, which opens what is chosen and presses buttons, or Backspace, which leaves a folder.
+static bool deletes_text(const GdkEventKey& key) {
+    return key.keyval == GDK_KEY_BackSpace || key.keyval == GDK_KEY_Delete;
+}
+
+// A shortcut, or Enter, which opens what is chosen and presses buttons. In a list of files Backspace leaves
+// the folder, and Delete asks a question.
 static bool can_turn_page(const GdkEventKey& key) {
     constexpr auto held = GDK_CONTROL_MASK | GDK_MOD1_MASK | GDK_MOD4_MASK;
     const bool is_function_key = key.keyval >= GDK_KEY_F1 && key.keyval <= GDK_KEY_F35;
     return !key.is_modifier && ((key.state & held) || is_function_key || key.keyval == GDK_KEY_Return ||
-                                key.keyval == GDK_KEY_KP_Enter || key.keyval == GDK_KEY_BackSpace);
+                                key.keyval == GDK_KEY_KP_Enter || deletes_text(key));
 }
 
 // The signals with which the text of an input method goes to a page.
@@ -113,10 +118,10 @@ void InputOrder::take_keys() {
 }
 
 bool InputOrder::is_too_early(const GdkEvent* event) const {
-    // Held down, Backspace is to delete text as fast as it comes. In a list each one opens the next folder
-    // above.
-    const bool is_held = event->type == GDK_KEY_PRESS && event->key.keyval == GDK_KEY_BackSpace &&
-                         last_key_ == GDK_KEY_BackSpace;
+    // Held down, such a key is to delete text as fast as it comes. In a list of files each Backspace opens
+    // the next folder above, and Delete asks only once.
+    const bool is_held =
+        event->type == GDK_KEY_PRESS && deletes_text(event->key) && event->key.keyval == last_key_;
     const bool is_turning = (turn_is_unseen_ && !is_held) || changes_ > 0;
     switch (event->type) {
     case GDK_KEY_PRESS: return unseen_buttons_ > 0 || is_turning;

@@ -43,7 +43,7 @@ export function takingTurns() {
 
   async function work() {
     try {
-      for (let step; (step = steps[0]); ) {
+      for (let step; (step = steps[0]);) {
         const first = step.waitsFor()
         if (first) (await comesInTime(first)) || dropAll()
         else {
