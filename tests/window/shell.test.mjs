@@ -76,6 +76,8 @@ test('the window has its icon, tells its place, and is never smaller than it may
   await becomes('outer_size', { width: 640, height: 500 })
   output('xdotool', 'windowsize', id, '1000', '700')
   await becomes('outer_size', { width: 1000, height: 700 })
+  // Until it has laid out its window, GTK takes a wish for the size before for one that is granted.
+  await until(() => window.run(() => innerWidth === 1000))
   await call('window-state|restore_state')
   await becomes('outer_size', { width: 640, height: 500 })
 
