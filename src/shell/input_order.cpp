@@ -151,10 +151,14 @@ void InputOrder::key_was_seen() {
 void InputOrder::marker_was_seen(std::uint64_t character) {
     if (!marker_is_sent_ || character != marker_)
         return;
+    take_keys_as_seen();
+    let_go();
+}
+
+void InputOrder::take_keys_as_seen() {
     marker_is_sent_ = false;
     unseen_keys_ = 0;
     turn_is_unseen_ = false;
-    let_go();
 }
 
 void InputOrder::change_began() {
@@ -218,9 +222,7 @@ void InputOrder::limit_wait() {
         order.unseen_buttons_ = 0;
         order.changes_ = 0;
         if (order.marker_is_sent_) {
-            order.marker_is_sent_ = false;
-            order.unseen_keys_ = 0;
-            order.turn_is_unseen_ = false;
+            order.take_keys_as_seen();
             // Each Enter before it would take as long again.
             while (std::ranges::any_of(order.waiting_, is_close, &KeptEvent::get))
                 order.let_first_go();

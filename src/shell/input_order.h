@@ -55,6 +55,7 @@ class InputOrder {
     void let_first_go();
     void text_was_composed();
     void send_marker();
+    void take_keys_as_seen();
     void limit_wait();
 
     GtkWidget* window_;

@@ -8,7 +8,7 @@ import { liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Tools } from './archive-names'
 import { archiveTree } from './archive-tree'
 import { comingNames, type Naming, type NameWish } from './coming-names'
-import { takingTurns } from './in-turn'
+import { stepsInTurn } from './in-turn'
 import {
   chosenRows,
   focusAfter,
@@ -132,8 +132,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   let nextReading: Promise<void> | undefined
 
   const names = comingNames()
-  const { inTurn, goElsewhere } = takingTurns()
-  let arrival: Promise<unknown> | undefined
+  const { inTurn, goElsewhere } = stepsInTurn()
+  let way: Promise<unknown> | undefined
 
   /** An archive is listed once, and kept until it is left. */
   let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
@@ -212,9 +212,12 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   /** What is typed next is meant for the folder to which somebody sets off. */
   function setOff<T>(arriving: Promise<T>): Promise<T> {
     goElsewhere()
-    arrival = arriving
+    way = arriving
     return get().path ? holdKeys(arriving) : arriving
   }
+
+  /** Settles when the folder that is on its way shows. None if all is there. */
+  const arrival = () => (get().path && get().wanted !== undefined ? way : undefined)
 
   /** For whoever goes on in the folder that shows. */
   function stay() {
@@ -316,8 +319,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       return setOff(find())
     },
     inTurn,
-    /** Settles when the folder that is on its way shows. None if all is there. */
-    arrival: () => (get().path && get().wanted !== undefined ? arrival : undefined),
+    arrival,
     readAgain,
     changeView,
     goBack: () => step('back', 'forward'),
@@ -350,7 +352,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       return names.add(naming, name, give)
     },
     nextNameWith: names.beginningWith,
-    nextChosenName: () => names.ofChosen(get()),
+    /** Settles when the folder or a chosen row's name has come that is on its way. None if all is there. */
+    arrivalOfChosen: () => arrival() ?? names.ofChosen(get()),
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
      * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.

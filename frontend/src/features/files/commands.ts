@@ -56,6 +56,13 @@ export interface Pane {
   ask: (question: Question) => void
 }
 
+/** Acts in the folder that shows, or in the one that is on its way. */
+const inFolder = (browser: Browser, act: (folder: string) => unknown) =>
+  browser.inTurn(() => {
+    const folder = writableFolder(browser.getState())
+    if (folder) act(folder)
+  }, browser.arrival)
+
 /** Brings the chosen rows into the folder that the other side shows. */
 export function transferCommand({ browser, other }: Pane): MenuItem | undefined {
   if (!other) return undefined
@@ -66,18 +73,11 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     shortcut: 'Ctrl+Enter',
     disabled: other.getState().archive !== undefined,
     onSelect: () =>
-      browser.inTurn(
-        () => {
-          const from = browser.getState()
-          const entries = stayingChoice(from)
-          other.inTurn(() => {
-            const to = other.getState()
-            const folder = writableFolder(to)
-            if (folder) transfer(from.side, entries, to.side, folder)
-          }, other.arrival)
-        },
-        () => browser.arrival() ?? browser.nextChosenName(),
-      ),
+      browser.inTurn(() => {
+        const from = browser.getState()
+        const entries = stayingChoice(from)
+        inFolder(other, folder => transfer(from.side, entries, other.getState().side, folder))
+      }, browser.arrivalOfChosen),
   }
 }
 
@@ -201,12 +201,6 @@ export function folderCommands(pane: Pane): MenuEntries {
   const { browser, ask } = pane
   const { side, path, archive } = browser.getState()
   const { sessionId } = side
-  /** In the folder that shows, or in the one that is on its way. */
-  const inFolder = (act: (folder: string) => void) => () =>
-    browser.inTurn(() => {
-      const folder = writableFolder(browser.getState())
-      if (folder) act(folder)
-    }, browser.arrival)
   const { showHiddenFiles } = useSettingsStore.getState()
   const disabled = !writableFolder(browser.getState())
   return [
@@ -214,31 +208,31 @@ export function folderCommands(pane: Pane): MenuEntries {
       label: 'New file',
       icon: FilePlus,
       disabled,
-      onSelect: inFolder(() => browser.beginNaming({ kind: 'file' })),
+      onSelect: () => inFolder(browser, () => browser.beginNaming({ kind: 'file' })),
     },
     {
       label: 'New folder',
       icon: FolderPlus,
       shortcut: 'F7',
       disabled,
-      onSelect: inFolder(() => browser.beginNaming({ kind: 'folder' })),
+      onSelect: () => inFolder(browser, () => browser.beginNaming({ kind: 'folder' })),
     },
     sessionId !== undefined && {
       label: 'Upload files…',
       icon: Upload,
       disabled,
-      onSelect: inFolder(
-        folder => void uploadChosenFiles(sessionId, folder).catch(reportFailure('Could not upload')),
-      ),
+      onSelect: () =>
+        inFolder(browser, folder =>
+          uploadChosenFiles(sessionId, folder).catch(reportFailure('Could not upload')),
+        ),
     },
     sessionId !== undefined && {
       label: 'Paste files',
       icon: ClipboardPaste,
       shortcut: 'Ctrl+V',
       disabled,
-      onSelect: inFolder(
-        folder => void pasteFiles(sessionId, folder).catch(reportFailure('Could not upload')),
-      ),
+      onSelect: () =>
+        inFolder(browser, folder => pasteFiles(sessionId, folder).catch(reportFailure('Could not upload'))),
     },
     'line',
     !archive && openingTerminal(side, path),

@@ -125,10 +125,7 @@ export function FileList({
       ))
 
   const rowCommand = (keys: string) =>
-    inTurn(
-      () => commandFor(rowCommands(pane), keys),
-      () => browser.arrival() ?? browser.nextChosenName(),
-    )
+    inTurn(() => commandFor(rowCommands(pane), keys), browser.arrivalOfChosen)
 
   function keyDown(event: KeyboardEvent) {
     if (event.target !== list.current) return

@@ -2,8 +2,6 @@ import { flushSync } from 'react-dom'
 
 import { holdKeys } from '@/bridge'
 
-const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
-
 /** In milliseconds. On a far server a new name takes 2 s, and a large folder more. */
 const longestWait = 5000
 
@@ -18,7 +16,7 @@ interface Step {
  * still on its way. The window holds back the keys that are typed meanwhile, and those that have come all the same wait
  * here. If what they were meant for doesn't come, they are dropped.
  */
-export function takingTurns() {
+export function stepsInTurn() {
   const steps: Step[] = []
   let working: Promise<void> | undefined
   let isActing = false
@@ -38,7 +36,8 @@ export function takingTurns() {
   async function comesInTime(first: Promise<unknown>) {
     if (first === awaited) return false
     awaited = first
-    return Promise.race([first.then(() => true), sleep(longestWait)]).catch(() => false)
+    const tooLate = new Promise<false>(resolve => setTimeout(resolve, longestWait, false))
+    return Promise.race([first.then(() => true), tooLate]).catch(() => false)
   }
 
   async function work() {
