@@ -22,6 +22,7 @@ export function stepsInTurn() {
   let isActing = false
   /** Nothing is waited for twice: on a line that has stopped, every key would hold up the keyboard once more. */
   let awaited: Promise<unknown> | undefined
+  let stopWaiting = () => {}
   const dropAll = () => void (steps.length = 0)
 
   function act(action: () => void) {
@@ -33,11 +34,20 @@ export function stepsInTurn() {
     }
   }
 
+  /** Whether the next step can be taken. That is so too once somebody has turned away from what was on its way. */
   async function comesInTime(first: Promise<unknown>) {
     if (first === awaited) return false
     awaited = first
-    const tooLate = new Promise<false>(resolve => setTimeout(resolve, longestWait, false))
-    return Promise.race([first.then(() => true), tooLate]).catch(() => false)
+    const end = new Promise<boolean>(resolve => {
+      stopWaiting = () => {
+        awaited = undefined
+        resolve(true)
+      }
+      setTimeout(resolve, longestWait, false)
+    })
+    const isThere = await Promise.race([first.then(() => true), end]).catch(() => false)
+    stopWaiting = () => {}
+    return isThere
   }
 
   async function work() {
@@ -64,7 +74,14 @@ export function stepsInTurn() {
       steps.push({ act: action, waitsFor })
       void holdKeys((working ??= work()))
     },
-    /** For whoever goes on elsewhere with the pointer: what waits wasn't meant for that. */
-    goElsewhere: () => isActing || dropAll(),
+    /**
+     * For whoever goes on elsewhere with the pointer: what waits wasn't meant for that, and what they do next needn't wait
+     * for what they have turned away from.
+     */
+    goElsewhere() {
+      if (isActing) return
+      dropAll()
+      stopWaiting()
+    },
   }
 }
