@@ -143,7 +143,7 @@ export function FileList({
     }
     const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
     const choose = inTurn(
-      () => choosing.actionOf(event, rowsInSight),
+      choosing.press(event, rowsInSight),
       () => browser.arrival() ?? (isLetter(event) ? browser.nextNameWith(event.key) : undefined),
     )
     handle(event, choose ?? inTurn(() => own[keys]) ?? once(event, rowCommand(keys)))
@@ -172,7 +172,7 @@ export function FileList({
             rows.length > 0 && 'outline-none',
           )}
           onKeyDown={keyDown}
-          onBlur={() => browser.inTurn(choosing.endName)}
+          onBlur={choosing.endWord}
           onPointerDown={pointerDown}
           onDoubleClick={event => {
             const row = rows[placeOf(event)]

@@ -1,0 +1,71 @@
+import { act } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+import { TooltipProvider } from '@/ui/tooltip'
+
+import { createBrowser, type Browser } from './browser'
+import { FilePane } from './file-pane'
+import { thisComputer } from './side'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+vi.stubGlobal(
+  'ResizeObserver',
+  class {
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  },
+)
+
+let browser: Browser
+let root: Root
+/** What is asked of a server that answers when it is told to. */
+let asked: Record<string, (names: string) => void>
+
+beforeEach(async () => {
+  fakeShell()
+  asked = {}
+  browser = createBrowser({
+    ...thisComputer,
+    list: path =>
+      new Promise(resolve => {
+        const entry = (name: string) => ({ name, path: `${path}/${name}`, isDir: true, isHidden: false })
+        asked[path] = names => resolve({ path, entries: names.split(' ').filter(Boolean).map(entry) })
+      }),
+  })
+  root = createRoot(document.body.appendChild(document.createElement('div')))
+  void browser.go('/home')
+  await answer('/home', 'rome tango')
+  await act(async () =>
+    root.render(
+      <TooltipProvider>
+        <FilePane browser={browser} other={undefined} title="" toOtherSide={() => {}} />
+      </TooltipProvider>,
+    ),
+  )
+  document.querySelector<HTMLElement>('[role=listbox]')!.focus()
+})
+
+afterEach(() => {
+  act(() => root.unmount())
+  browser.close()
+})
+
+const answer = (path: string, names: string) => act(async () => asked[path]!(names))
+
+const press = (...keys: string[]) =>
+  act(async () => {
+    for (const key of keys) {
+      const event = new KeyboardEvent('keydown', { key, code: key, bubbles: true, cancelable: true })
+      document.activeElement!.dispatchEvent(event)
+    }
+  })
+
+test('letters after another key begin another name, even if all of them had to wait', async () => {
+  act(() => void browser.go('/home'))
+  await press(...'rom', 'Escape', ...'tan')
+  await answer('/home', 'rome tango')
+  expect([...browser.getState().selected]).toEqual(['tango'])
+})
