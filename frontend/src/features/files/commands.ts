@@ -103,6 +103,9 @@ const unless = (lack: string | undefined, item: MenuItem): MenuItem => ({
   hint: lack,
 })
 
+/** The keys of the commands below. Which of these there are is known only when a key's turn comes. */
+export const rowKeys = new Set(['Enter', 'F4', 'Shift+F4', 'Ctrl+Enter', 'F2', 'Delete'])
+
 /** What can be done with the chosen rows now. Menu and keys both go by it. */
 export function rowCommands(pane: Pane): MenuEntries {
   const { browser, ask } = pane

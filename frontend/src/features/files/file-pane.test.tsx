@@ -55,17 +55,36 @@ afterEach(() => {
 
 const answer = (path: string, names: string) => act(async () => asked[path]!(names))
 
-const press = (...keys: string[]) =>
-  act(async () => {
-    for (const key of keys) {
-      const event = new KeyboardEvent('keydown', { key, code: key, bubbles: true, cancelable: true })
-      document.activeElement!.dispatchEvent(event)
-    }
+/** Tells which of the keys have gone on to whoever listens around the pane. */
+async function press(...keys: string[]) {
+  const passed: string[] = []
+  const note = ({ key }: KeyboardEvent) => void passed.push(key)
+  addEventListener('keydown', note)
+  await act(async () => {
+    for (const key of keys)
+      document.activeElement!.dispatchEvent(
+        new KeyboardEvent('keydown', { key, code: key, bubbles: true, cancelable: true }),
+      )
   })
+  removeEventListener('keydown', note)
+  return passed
+}
 
 test('letters after another key begin another name, even if all of them had to wait', async () => {
   act(() => void browser.go('/home'))
   await press(...'rom', 'Escape', ...'tan')
   await answer('/home', 'rome tango')
   expect([...browser.getState().selected]).toEqual(['tango'])
+})
+
+test('a key finds its row when its turn comes, and is left to others if none can come', async () => {
+  const keys = ['Enter', 'F2', 'F4', 'Delete']
+  act(() => void browser.go('/empty'))
+  await answer('/empty', '')
+  expect(await press(...keys)).toEqual(keys)
+  act(() => void browser.go('/home'))
+  expect(await press('Enter')).toEqual([])
+  await answer('/home', 'rome tango')
+  await answer('/home/rome', '')
+  expect(browser.getState().path).toBe('/home/rome')
 })

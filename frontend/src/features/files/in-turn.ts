@@ -6,7 +6,7 @@ import { holdKeys } from '@/bridge'
 const longestWait = 5000
 
 interface Step {
-  act: () => void
+  act: () => unknown
   /** What the step is meant for, while that is on its way. */
   waitsFor: () => Promise<unknown> | undefined
 }
@@ -25,10 +25,10 @@ export function stepsInTurn() {
   let stopWaiting = () => {}
   const dropAll = () => void (steps.length = 0)
 
-  function act(action: () => void) {
+  function act(action: () => unknown) {
     isActing = true
     try {
-      action()
+      return action()
     } finally {
       isActing = false
     }
@@ -68,11 +68,13 @@ export function stepsInTurn() {
   }
 
   return {
-    inTurn(action: () => void, waitsFor: Step['waitsFor'] = () => undefined) {
-      if (isActing) return action() // a part of the step
-      if (!working && !waitsFor()) return act(action)
+    /** False if the action finds at once that there is nothing to do, and says so. While it waits, nobody can know. */
+    inTurn(action: () => unknown, waitsFor: Step['waitsFor'] = () => undefined): boolean {
+      if (isActing) return action() !== false // a part of the step
+      if (!working && !waitsFor()) return act(action) !== false
       steps.push({ act: action, waitsFor })
       void holdKeys((working ??= work()))
+      return true
     },
     /**
      * For whoever goes on elsewhere with the pointer: what waits wasn't meant for that, and what they do next needn't wait

@@ -9,11 +9,16 @@ export function pressedKeys({ key, code, ctrlKey, altKey, shiftKey, metaKey }: K
   return keysOf({ key, code: key.length > 1 ? key : code, ctrlKey, altKey, shiftKey, metaKey }) ?? ''
 }
 
-/** Runs the action of the pressed keys, if there is one, and keeps the event from all other listeners then. */
-export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
-  if (!action) return
+/** Keeps the event from all other listeners. */
+export function take(event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
+}
+
+/** Runs the action of the pressed keys, if there is one, and nobody else gets them then. */
+export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
+  if (!action) return
+  take(event)
   action()
 }
 
