@@ -146,7 +146,8 @@ export function FileList({
       },
     }
     if (own[keys]) return inTurn(() => own[keys])
-    return rowKeys.has(keys) && inTurn(() => once(event, rowCommand(keys)), browser.arrivalOfChosen)
+    const waitsFor = rowKeys[keys]
+    return waitsFor !== undefined && inTurn(() => once(event, rowCommand(keys)), browser[waitsFor])
   }
 
   return (

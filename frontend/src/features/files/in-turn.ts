@@ -9,6 +9,11 @@ interface Step {
   act: () => unknown
   /** What the step is meant for, while that is on its way. */
   waitsFor: () => Promise<unknown> | undefined
+  /**
+   * Called if the step is dropped. Only what was asked for for good has this, such as an upload: it waits on when keys no
+   * longer do, and holds none of them up then.
+   */
+  onDrop?: () => void
 }
 
 /**
@@ -22,8 +27,9 @@ export function stepsInTurn() {
   let isActing = false
   /** Nothing is waited for twice: on a line that has stopped, every key would hold up the keyboard once more. */
   let awaited: Promise<unknown> | undefined
-  let stopWaiting = () => {}
-  const dropAll = () => void (steps.length = 0)
+  /** Settles when somebody turns away from what is on its way. */
+  let turning = Promise.withResolvers<'turned away'>()
+  const dropAll = () => steps.splice(0).forEach(({ onDrop }) => onDrop?.())
 
   function act(action: () => unknown) {
     isActing = true
@@ -34,31 +40,33 @@ export function stepsInTurn() {
     }
   }
 
-  /** Whether the next step can be taken. That is so too once somebody has turned away from what was on its way. */
-  async function comesInTime(first: Promise<unknown>) {
-    if (first === awaited) return false
+  /** Fails if that can't come. */
+  const endOf = (first: Promise<unknown>) =>
+    Promise.race([first.then(() => 'come' as const), turning.promise])
+
+  async function isTooLate(first: Promise<unknown>) {
+    if (first === awaited) return true
     awaited = first
-    const end = new Promise<boolean>(resolve => {
-      stopWaiting = () => {
-        awaited = undefined
-        resolve(true)
-      }
-      setTimeout(resolve, longestWait, false)
-    })
-    const isThere = await Promise.race([first.then(() => true), end]).catch(() => false)
-    stopWaiting = () => {}
-    return isThere
+    const limit = new Promise<'late'>(resolve => setTimeout(resolve, longestWait, 'late'))
+    const end = await Promise.race([endOf(first), limit]).catch(() => 'late')
+    if (end === 'turned away') awaited = undefined
+    return end === 'late'
   }
+
+  const waitOn = ({ act, onDrop }: Step, first: Promise<unknown>) =>
+    void endOf(first).then(end => (end === 'come' ? act() : onDrop?.()), onDrop)
 
   async function work() {
     try {
       for (let step; (step = steps[0]);) {
         const first = step.waitsFor()
-        if (first) (await comesInTime(first)) || dropAll()
-        else {
+        if (!first) {
           steps.shift()
           // It may open a field or a question, which then has the keyboard for the next keys.
           flushSync(() => act(step.act))
+        } else if (await isTooLate(first)) {
+          while (steps[0]?.onDrop) waitOn(steps.shift()!, first)
+          dropAll()
         }
       }
     } finally {
@@ -69,21 +77,25 @@ export function stepsInTurn() {
 
   return {
     /** False if the action finds at once that there is nothing to do, and says so. While it waits, nobody can know. */
-    inTurn(action: () => unknown, waitsFor: Step['waitsFor'] = () => undefined): boolean {
+    inTurn(
+      action: Step['act'],
+      waitsFor: Step['waitsFor'] = () => undefined,
+      onDrop?: Step['onDrop'],
+    ): boolean {
       if (isActing) return action() !== false // a part of the step
       if (!working && !waitsFor()) return act(action) !== false
-      steps.push({ act: action, waitsFor })
+      steps.push({ act: action, waitsFor, onDrop })
       void holdKeys((working ??= work()))
       return true
     },
     /**
-     * For whoever goes on elsewhere with the pointer: what waits wasn't meant for that, and what they do next needn't wait
+     * What waits wasn't meant for the place to which somebody goes on with the pointer. Nor does what they do there wait
      * for what they have turned away from.
      */
     goElsewhere() {
-      if (isActing) return
-      dropAll()
-      stopWaiting()
+      turning.resolve('turned away')
+      turning = Promise.withResolvers()
+      if (!isActing) dropAll()
     },
   }
 }
