@@ -10,15 +10,6 @@ import { FilePane } from './file-pane'
 import { thisComputer } from './side'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-vi.stubGlobal(
-  'ResizeObserver',
-  class {
-    observe() {}
-    unobserve() {}
-    disconnect() {}
-  },
-)
-
 let browser: Browser
 let root: Root
 /** What is asked of a server that answers when it is told to. */
