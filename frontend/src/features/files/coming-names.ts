@@ -40,7 +40,7 @@ export function comingNames() {
     /** The same for the names of the chosen rows. */
     ofChosen: (shown: Shown) => ofChosen(shown)[0]?.given,
 
-    /** What is chosen, already under the names that are on their way. `given` settles when these have come. */
+    /** What is chosen, already under the names that are on their way. `areGiven` tells later whether they have come. */
     ahead(shown: Shown, chosen: readonly Entry[]) {
       const names = ofChosen(shown)
       const others = chosen.filter(({ path }) =>
@@ -51,7 +51,11 @@ export function comingNames() {
         path: joinPath(shown.path, name),
         isDir: naming.kind === 'rename' ? naming.entry.isDir : naming.kind === 'folder',
       }))
-      return { entries: [...others, ...named], given: Promise.all(names.map(({ given }) => given)) }
+      const areGiven = Promise.all(names.map(({ given }) => given)).then(
+        () => true,
+        () => false,
+      )
+      return { entries: [...others, ...named], areGiven }
     },
 
     /** An entry stays chosen under its new name, whichever listing is the first to show that. */

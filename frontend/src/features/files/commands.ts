@@ -74,8 +74,8 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     disabled: other.getState().archive !== undefined,
     onSelect: () =>
       browser.inTurn(() => {
-        const { entries, given } = browser.chosenAhead()
-        void send(browser.getState().side, entries, { browser: other }, given)
+        const { entries, areGiven } = browser.chosenAhead()
+        void send(browser.getState().side, entries, { browser: other }, areGiven)
       }, browser.arrival),
   }
 }

@@ -42,7 +42,7 @@ export function stepsInTurn() {
 
   /** Fails if that can't come. */
   const endOf = (first: Promise<unknown>) =>
-    Promise.race([first.then(() => 'come' as const), turning.promise])
+    Promise.race([first.then(() => 'there' as const), turning.promise])
 
   async function isTooLate(first: Promise<unknown>) {
     if (first === awaited) return true
@@ -54,7 +54,7 @@ export function stepsInTurn() {
   }
 
   const waitOn = ({ act, onDrop }: Step, first: Promise<unknown>) =>
-    void endOf(first).then(end => (end === 'come' ? act() : onDrop?.()), onDrop)
+    void endOf(first).then(end => (end === 'there' ? act() : onDrop?.()), onDrop)
 
   async function work() {
     try {

@@ -28,24 +28,24 @@ const waiting = new Set<string>()
 
 /**
  * The entries go into that folder, else into the one that the pane shows. If another one is on its way there, they go
- * there once it shows, however long that takes. If nothing comes of it, a notice says so. `given` settles when the entries
- * have got their names.
+ * there once it shows, however long that takes. If nothing comes of it, a notice says so. `areNamed` tells later whether
+ * the entries have got their names.
  */
 export async function send(
   from: Side,
   entries: readonly Entry[],
   { browser, folder }: { browser: Browser; folder?: string },
-  given?: Promise<unknown>,
+  areNamed: Promise<boolean> | true = true,
 ) {
   if (entries.length === 0) return
-  const { side, wanted } = browser.getState()
-  const paths = entries.map(({ path }) => path)
-  const request = JSON.stringify([from.sessionId, paths, side.sessionId, folder ?? wanted])
+  const { side, wanted, path } = browser.getState()
+  const paths = entries.map(entry => entry.path)
+  const request = JSON.stringify([from.sessionId, paths, side.sessionId, folder ?? wanted ?? path])
   if (waiting.has(request)) return
   waiting.add(request)
-  const [found] = await Promise.all([folder ?? folderOf(browser), given]).catch(() => [])
+  const [found, canGo] = await Promise.all([folder ?? folderOf(browser), areNamed])
   waiting.delete(request)
-  if (found)
+  if (found && canGo)
     return from.sessionId ? download(from.sessionId, entries, found) : upload(side.sessionId!, entries, found)
   // Nobody misses what was closed with its tab.
   if (!getSession(from.sessionId ?? side.sessionId ?? '')) return
