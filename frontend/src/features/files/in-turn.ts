@@ -10,8 +10,8 @@ interface Step {
   /** What the step is meant for, while that is on its way. */
   waitsFor: () => Promise<unknown> | undefined
   /**
-   * Called if the step is dropped. Only what was asked for for good has this, such as an upload: it waits on when keys no
-   * longer do, and holds none of them up then.
+   * Called if the step is dropped. Only what must not get lost without a word has this, such as an upload. It waits on when
+   * keys no longer do, and holds none of them up then.
    */
   onDrop?: () => void
 }
