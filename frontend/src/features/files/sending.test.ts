@@ -83,6 +83,7 @@ test.each<[string, string, string[], () => unknown]>([
   ],
 ])('what is sent to a folder that takes long %s', async (_, folder, notices, goOn) => {
   void there.go('/slow')
+  there.inTurn(() => {}, there.arrival) // a key that somebody has pressed there before
   here.pick(0, 'only')
   send(here, there)
   here.pick(1, 'only')
