@@ -14,6 +14,7 @@ import { joined, Output } from './output'
 import { pasteText } from './paste'
 import { useScreens } from './screens'
 import type { LineSearch } from './search'
+import { lastSize, Size } from './size'
 import { Typing } from './typing'
 import { Widget } from './widget'
 
@@ -31,9 +32,6 @@ export interface TerminalSize {
   rows: number
 }
 
-/** The size that a terminal had last. A new one begins with it, as its first output comes before it shows. */
-let lastSize: TerminalSize = { cols: 80, rows: 24 }
-
 /**
  * The terminal of one session. It lives outside of React: splitting, docking and hiding hang its element elsewhere,
  * and its output never passes through a component.
@@ -46,9 +44,10 @@ export class TerminalScreen {
   /** The session whose text stands above that of this one. */
   readonly follows: string | undefined
   readonly latestCommand: LatestCommand
+  readonly size: Size
   readonly #widget: Widget
   readonly #inputs: IDisposable[]
-  readonly #observer = new ResizeObserver(() => this.fit())
+  readonly #observer = new ResizeObserver(() => this.size.fit())
   readonly #typing: Typing
   readonly #output: Output
   readonly #listeners: Promise<Release>[]
@@ -59,16 +58,14 @@ export class TerminalScreen {
   /** Resolves once the session has its first size, and fails when it could not be given one. */
   sized: Promise<void> | undefined
   /** Whether the back end knows the session: only then it can be told the terminal's size. */
-  #isStarted = false
+  isStarted = false
   /**
    * While 'awaited', new output is dropped, as the history will contain it. While 'replaying', the terminal's reports
    * aren't sent: the program has had them.
    */
   #history: 'awaited' | 'replaying' | undefined
-  /** Until the history is drawn, the terminal keeps the size for which it was printed: another would garble it. */
-  #keepsSize = false
   /** Another page may have the session by now, so this one tells the back end nothing more about it. */
-  #isClosed = false
+  isClosed = false
 
   constructor(
     readonly sessionId: string,
@@ -84,6 +81,7 @@ export class TerminalScreen {
     this.#widget = before ? before.#widget : new Widget({ ...options, ...lastSize })
     this.term = this.#widget.term
     this.search = this.#widget.search
+    this.size = new Size(this, this.#widget)
     const isOurs = ({ connectionId }: Prompt) => connectionId === sessionId
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
     const credit = new Credit(bytes => this.#acknowledge(bytes))
@@ -106,10 +104,10 @@ export class TerminalScreen {
 
   /** For a session that this screen has followed from its beginning, once it is connected. */
   start(command = '') {
-    this.#isStarted = true
+    this.isStarted = true
     if (command) void this.#begin(command)
     else this.#letGo()
-    this.sized = this.#tellSize()
+    this.sized = this.size.tell()
     this.sized.catch(ignore)
     this.#acknowledge(0)
   }
@@ -121,7 +119,7 @@ export class TerminalScreen {
     let typedFrom: number | undefined
     let isReady: boolean | undefined
     this.#awaitsShell = true
-    while (isReady === undefined && !this.#isClosed) {
+    while (isReady === undefined && !this.isClosed) {
       await new Promise(resolve => setTimeout(resolve, 100))
       const now = performance.now()
       typedFrom = this.#behind!.length > 0 ? (typedFrom ?? now) : undefined
@@ -130,7 +128,7 @@ export class TerminalScreen {
     }
     this.#awaitsShell = false
     listener.dispose()
-    if (this.#isClosed) return
+    if (this.isClosed) return
     if (isReady) {
       // As a paste, since some shells complete quotes that are typed.
       this.#typing.type(asSentTo(this.term, `\x1b[200~${command}\x1b[201~`) + '\r')
@@ -153,22 +151,21 @@ export class TerminalScreen {
   async attach(size?: TerminalSize) {
     this.#history = 'awaited'
     this.#behind = undefined
-    this.#keepsSize = size !== undefined
-    if (size) this.term.resize(size.cols, size.rows)
+    if (size) this.size.keep(size)
     else this.missKey() // the page was loaded again, and has lost what was typed meanwhile
     try {
       await this.ready()
       const { chunks, sizes, ended } = await callCommand('ssh_get_session_history', {
         sessionId: this.sessionId,
       })
-      if (this.#isClosed) return
+      if (this.isClosed) return
       this.#replay(chunks, sizes)
       if (ended) return this.#finish(ended)
     } catch (failure) {
       this.#finish(null)
       throw failure
     }
-    this.#isStarted = true
+    this.isStarted = true
     this.#acknowledge(0)
   }
 
@@ -183,10 +180,7 @@ export class TerminalScreen {
     chunks.forEach((chunk, i) => {
       const { columns, rows } = sizes[i]!
       if (columns !== last.columns || rows !== last.rows)
-        this.term.write(joined(part.splice(0)), () => {
-          this.#keepsSize = true // until the end, also where the page has fitted the terminal already
-          this.term.resize(columns, rows)
-        })
+        this.term.write(joined(part.splice(0)), () => this.size.keep({ cols: columns, rows }))
       last = { columns, rows }
       part.push(Uint8Array.fromBase64(chunk))
     })
@@ -195,27 +189,18 @@ export class TerminalScreen {
 
   #endReplay() {
     this.#history = undefined
-    this.#keepsSize = false
-    this.fit()
+    this.size.release()
   }
 
   show(place: HTMLElement) {
     this.#widget.show(place)
     this.#observer.observe(place)
-    this.fit()
+    this.size.fit()
   }
 
   hide(place: HTMLElement) {
     this.#observer.unobserve(place)
     if (this.#widget.element.parentElement === place) this.#widget.element.remove()
-  }
-
-  fit() {
-    if (this.#keepsSize || this.#widget.element.clientHeight === 0) return
-    if (this.#putOffSize) return this.#putOffSize()
-    this.#widget.fitting.fit()
-    lastSize = { cols: this.term.cols, rows: this.term.rows }
-    this.#tellSize().catch(ignore)
   }
 
   close() {
@@ -224,7 +209,7 @@ export class TerminalScreen {
   }
 
   #release() {
-    this.#isClosed = true
+    this.isClosed = true
     this.#observer.disconnect()
     for (const listener of this.#listeners) void listener.then(release => release()).catch(ignore)
     for (const input of this.#inputs) input.dispose()
@@ -283,7 +268,7 @@ export class TerminalScreen {
         clearTimeout(timer)
         this.#behind = undefined
       })
-    if (this.#isClosed) return
+    if (this.isClosed) return
     if (text) pasteText(this.term, text)
     for (const next of behind) next()
   }
@@ -309,57 +294,13 @@ export class TerminalScreen {
   }
 
   #acknowledge(bytes: number) {
-    if (this.#isClosed) return
+    if (this.isClosed) return
     callCommand('ssh_ack_output', { sessionId: this.sessionId, bytes }).catch(ignore)
   }
 
   #finish(end: SessionEnd | null) {
-    if (this.#isClosed) return
+    if (this.isClosed) return
     this.hasEnded = true
     this.#end.resolve(end)
-  }
-
-  #toldSize = ''
-  #isTelling = false
-  #putOffSize: (() => void) | undefined
-
-  /**
-   * Keeps the size until a shell has drawn its line for it. If that came when the terminal has the next size already, it
-   * would stand over other text. While somebody drags an edge, the next size also waits for a pause: another window replays
-   * the history at each of them.
-   */
-  async #awaitLine() {
-    const { promise, resolve } = Promise.withResolvers<void>()
-    setTimeout(resolve, 1000) // some draw nothing
-    let rest: ReturnType<typeof setTimeout> | undefined
-    const startRest = () => {
-      clearTimeout(rest)
-      rest = setTimeout(resolve, 100)
-    }
-    const listener = this.term.onWriteParsed(startRest)
-    this.#putOffSize = () => void (rest && startRest())
-    await promise
-    this.#putOffSize = undefined
-    listener.dispose()
-    if (!this.#isClosed) this.fit()
-  }
-
-  /** One call at a time: of two, the earlier size could arrive last. */
-  async #tellSize() {
-    const { cols, rows } = this.term
-    const size = `${cols} ${rows}`
-    if (!this.#isStarted || this.#isClosed || this.#isTelling || size === this.#toldSize) return
-    this.#isTelling = true
-    this.#toldSize = size
-    const { modes, buffer } = this.term
-    // A program that fills the terminal draws all anew.
-    const shellWaits = modes.bracketedPasteMode && buffer.active.type === 'normal'
-    if (shellWaits && !this.hasEnded) void this.#awaitLine()
-    try {
-      await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows })
-    } finally {
-      this.#isTelling = false
-      await this.#tellSize()
-    }
   }
 }
