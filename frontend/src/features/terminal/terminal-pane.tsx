@@ -75,12 +75,12 @@ export function TerminalPane({ tab, isFocused }: Props) {
   const early = useRef<[time: number, text: string | undefined][]>([])
   const coming = screen?.hasEnded ? undefined : screen
   useLayoutEffect(() => {
-    for (const key of early.current.splice(0)) coming?.takeKey(...key)
+    for (const key of early.current.splice(0)) coming?.input.takeKey(...key)
   }, [coming, isAsked])
   const takeKey = (text?: string) => {
     const canCome = tab.status === 'connecting' || tab.status === 'connected'
     if (!canCome || isAsked) return
-    if (coming) coming.takeKey(performance.now(), text)
+    if (coming) coming.input.takeKey(performance.now(), text)
     else early.current.push([performance.now(), text])
   }
   const hasTyped = useRef(false)
@@ -159,7 +159,7 @@ function Surface({
     )
   }
   const paste = () => {
-    screen
+    screen.input
       .paste(callCommand('plugin:clipboard-manager|read_text'))
       .catch(reportFailure('Could not use the clipboard'))
   }
