@@ -87,12 +87,6 @@ export class Input {
     this.#behind?.splice(0)
   }
 
-  /** For a key that the pane gets while the tab connects. Without a text the key came to nothing. */
-  takeKey(time: number, text: string | undefined) {
-    if (text === undefined) this.missKey(time)
-    else this.take(text, time)
-  }
-
   /**
    * Whoever types on doesn't see that a key was lost. If the session took the later ones, it would get the end of a
    * command without its start: of "cd build; rm -r *" perhaps only the second half.
