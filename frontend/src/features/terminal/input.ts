@@ -35,13 +35,13 @@ export class Input {
     if (before) this.#lastMissed = before.#lastMissed
   }
 
-  /** For a session that has just begun. */
+  /** The session has begun. A command from the files goes before what was typed until then. */
   start(command = '') {
     if (command) void this.#begin(command)
     else this.#letGo()
   }
 
-  /** For a session that runs already, or has ended. */
+  /** The session runs already, or has ended, so no key has to wait for it. */
   attach() {
     this.#behind = undefined
   }
