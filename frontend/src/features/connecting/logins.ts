@@ -96,7 +96,7 @@ export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>
 const hasExpired = ({ certValidBefore: end = -1 }: Entry) => end >= 0 && end * 1000 < Date.now()
 
 function refusedOf({ acceptedKey, lacksKey }: NonNullable<Question['refusal']>, key?: Entry): Refusal['of'] {
-  if (key) return acceptedKey ? 'passwordAfterKey' : hasExpired(key) ? 'expiredKey' : 'key'
+  if (key?.label) return acceptedKey ? 'passwordAfterKey' : hasExpired(key) ? 'expiredKey' : 'key'
   return lacksKey ? 'passwordAlone' : 'login'
 }
 
