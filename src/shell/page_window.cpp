@@ -336,7 +336,8 @@ void PageWindow::close() {
         (void)Window(link_).destroy(); // not at once: this can come from the window's own queue of events
 }
 
-// For a page that hangs, and so can't ask. What its window shows of the back end is there again afterwards.
+// This is for a page that hangs, and so can't ask what would be lost. Once it is loaded again, it shows the
+// same tabs and sessions, which the back end has.
 void PageWindow::offer_to_load_again() {
     tasks::spawn([app = program_.app, window = Window(link_)] {
         const auto answer = app.dialogs().ask(
