@@ -330,10 +330,12 @@ bool PageWindow::asks_before_it_closes() const {
 }
 
 void PageWindow::close() {
-    if (asks_before_it_closes())
+    if (asks_before_it_closes()) {
+        input_order_->change_began(); // what follows is meant for the question
         program_.app.emit_to(link_->label, "window-close-requested", json::Value());
-    else
+    } else {
         (void)Window(link_).destroy(); // not at once: this can come from the window's own queue of events
+    }
 }
 
 // This is for a page that hangs, and so can't ask what would be lost. Once it is loaded again, it shows the
