@@ -19,7 +19,7 @@ namespace velith::shell {
 // A click or a key can also have the page show something else, such as another terminal, and the next keys
 // are meant for that. So they wait until the page has dealt with it, and until the change that the page then
 // began has ended. The wish to close the window waits for all of this: the page asks about what would be
-// lost. For the main thread only.
+// lost, and the keys behind that wish wait for its question. For the main thread only.
 class InputOrder {
   public:
     InputOrder(GtkWidget* window, GtkWidget* view, KeysForMovedTab& keys_for_moved_tab);
