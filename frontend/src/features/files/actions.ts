@@ -75,12 +75,6 @@ export function wayBetween(from: Side, to: Side): 'Move' | 'Upload' | 'Download'
   return to.sessionId ? undefined : 'Download'
 }
 
-export function transfer(from: Side, entries: readonly Entry[], to: Side, folder: string) {
-  if (entries.length === 0) return
-  if (from.sessionId) void download(from.sessionId, entries, folder)
-  else if (to.sessionId) void upload(to.sessionId, entries, folder)
-}
-
 export async function downloadTo(sessionId: string, entries: readonly Entry[]) {
   const defaultPath = await callCommand(
     mayCall('local_get_downloads_dir') ? 'local_get_downloads_dir' : 'local_get_home_dir',
@@ -105,10 +99,11 @@ export async function pasteFiles(sessionId: string, folder: string) {
   else toast.info('There are no files of this computer on the clipboard')
 }
 
-export async function uploadPaths(sessionId: string, paths: readonly string[], folder: string) {
-  const entries = await Promise.all(paths.map(path => callCommand('local_get_path_info', { path })))
-  await upload(sessionId, entries, folder)
-}
+export const entriesAt = (paths: readonly string[]) =>
+  Promise.all(paths.map(path => callCommand('local_get_path_info', { path })))
+
+const uploadPaths = async (sessionId: string, paths: readonly string[], folder: string) =>
+  upload(sessionId, await entriesAt(paths), folder)
 
 export const copyPaths = (entries: readonly Entry[]) =>
   callCommand('plugin:clipboard-manager|write_text', {

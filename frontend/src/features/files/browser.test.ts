@@ -72,6 +72,17 @@ test.each<[string, string, (asked: Awaited<ReturnType<typeof browseHome>>) => vo
   expect(done.join(' ')).toBe(expected)
 })
 
+test('whoever has turned away from a slow folder goes on at once, though a key waits for it', async () => {
+  await browseHome()
+  void browser.go('/slow')
+  const done: string[] = []
+  browser.inTurn(() => done.push('for the slow one'), browser.arrival)
+  browser.pick(0, 'only')
+  browser.inTurn(() => done.push('for this one'), browser.arrival)
+  await new Promise(resolve => setTimeout(resolve))
+  expect(done).toEqual(['for this one'])
+})
+
 test('whoever stays in a folder sees what is new there before the slow one answers that they have left for', async () => {
   const asked = await browseHome()
   void browser.go('/slow')

@@ -352,6 +352,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       return names.add(naming, name, give)
     },
     nextNameWith: names.beginningWith,
+    chosenAhead: () => names.ahead(get(), stayingChoice(get())),
     /** Settles when the folder or a chosen row's name has come that is on its way. None if all is there. */
     arrivalOfChosen: () => arrival() ?? names.ofChosen(get()),
     /**

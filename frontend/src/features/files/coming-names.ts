@@ -1,3 +1,4 @@
+import { joinPath } from '../sftp/paths'
 import { chosenRows, indexOf, type Selection } from './rows'
 import type { Entry } from './side'
 
@@ -6,9 +7,23 @@ export type NameWish = { kind: 'file' | 'folder' } | { kind: 'rename'; entry: En
 /** `choice` is the browser's at the time when the field opened. */
 export type Naming = NameWish & { choice: number }
 
+interface Shown extends Selection {
+  path: string
+  rows: readonly Entry[]
+  choice: number
+}
+
 /** Names that are on their way to their entries. */
 export function comingNames() {
   const coming = new Set<{ naming: Naming; name: string; given: Promise<void> }>()
+
+  /** Those of what is chosen. Whoever has just made an entry has chosen that alone. */
+  function ofChosen({ rows, choice, ...selection }: Shown) {
+    const made = [...coming].find(({ naming }) => naming.kind !== 'rename' && naming.choice === choice)
+    const isChosen = ({ naming }: { naming: Naming }) =>
+      naming.kind === 'rename' && chosenRows(rows, selection).some(({ path }) => path === naming.entry.path)
+    return made ? [made] : [...coming].filter(isChosen)
+  }
 
   return {
     /** `give` ends when the entry shows under its name. */
@@ -23,12 +38,24 @@ export function comingNames() {
       [...coming].find(({ name }) => name.toLowerCase().startsWith(letter.toLowerCase()))?.given,
 
     /** The same for the names of the chosen rows. */
-    ofChosen({ rows, choice, ...selection }: Selection & { rows: readonly Entry[]; choice: number }) {
-      const isChosen = (naming: Naming) =>
-        naming.kind === 'rename'
-          ? chosenRows(rows, selection).some(({ path }) => path === naming.entry.path)
-          : naming.choice === choice
-      return [...coming].find(({ naming }) => isChosen(naming))?.given
+    ofChosen: (shown: Shown) => ofChosen(shown)[0]?.given,
+
+    /** What is chosen, already under the names that are on their way. `areGiven` tells later whether they have come. */
+    ahead(shown: Shown, chosen: readonly Entry[]) {
+      const names = ofChosen(shown)
+      const others = chosen.filter(({ path }) =>
+        names.every(({ naming }) => naming.kind === 'rename' && naming.entry.path !== path),
+      )
+      const named = names.map(({ naming, name }) => ({
+        name,
+        path: joinPath(shown.path, name),
+        isDir: naming.kind === 'rename' ? naming.entry.isDir : naming.kind === 'folder',
+      }))
+      const areGiven = Promise.all(names.map(({ given }) => given)).then(
+        () => true,
+        () => false,
+      )
+      return { entries: [...others, ...named], areGiven }
     },
 
     /** An entry stays chosen under its new name, whichever listing is the first to show that. */

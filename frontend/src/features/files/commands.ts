@@ -32,7 +32,6 @@ import {
   edit,
   open,
   pasteFiles,
-  transfer,
   uploadChosenFiles,
 } from './actions'
 import { isArchive, whyNotPackable, whyNotReadable } from './archive-names'
@@ -41,6 +40,7 @@ import { stayingChoice, writableFolder, type Browser } from './browser'
 import { openingTerminal, runningInTerminal } from './in-terminal'
 import { withTargetModes } from './permissions-dialog'
 import { switchOffered, switchPrivilege } from './privilege'
+import { send } from './sending'
 import type { Entry } from './side'
 
 export type Question =
@@ -74,10 +74,9 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     disabled: other.getState().archive !== undefined,
     onSelect: () =>
       browser.inTurn(() => {
-        const from = browser.getState()
-        const entries = stayingChoice(from)
-        inFolder(other, folder => transfer(from.side, entries, other.getState().side, folder))
-      }, browser.arrivalOfChosen),
+        const { entries, areGiven } = browser.chosenAhead()
+        void send(browser.getState().side, entries, { browser: other }, areGiven)
+      }, browser.arrival),
   }
 }
 
@@ -102,6 +101,19 @@ const unless = (lack: string | undefined, item: MenuItem): MenuItem => ({
   disabled: !!lack,
   hint: lack,
 })
+
+/**
+ * The keys of the commands below, and what each waits for. Only then is it known which commands there are. What is sent
+ * waits for its name by itself, for longer than keys do.
+ */
+export const rowKeys: Readonly<Record<string, 'arrival' | 'arrivalOfChosen'>> = {
+  Enter: 'arrivalOfChosen',
+  F4: 'arrivalOfChosen',
+  'Shift+F4': 'arrivalOfChosen',
+  'Ctrl+Enter': 'arrival',
+  F2: 'arrivalOfChosen',
+  Delete: 'arrivalOfChosen',
+}
 
 /** What can be done with the chosen rows now. Menu and keys both go by it. */
 export function rowCommands(pane: Pane): MenuEntries {

@@ -28,7 +28,9 @@ export function DragLabel({ source }: { source: Browser }) {
       <span className="truncate">
         {target ? (
           <>
-            {way} <bdi>{what}</bdi> to <bdi>{nameOf(target.folder)}</bdi>
+            {way} <bdi>{what}</bdi>
+            {target.folder && ' to '}
+            {target.folder && <bdi>{nameOf(target.folder)}</bdi>}
           </>
         ) : (
           <bdi>{what}</bdi>

@@ -4,13 +4,15 @@ import { create } from 'zustand'
 import { listenWindowEvent, useSubscription } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
-import { canMove, move, transfer, uploadPaths, wayBetween } from './actions'
+import { canMove, entriesAt, move, wayBetween } from './actions'
 import { stayingChoice, writableFolder, type Browser } from './browser'
-import type { Entry } from './side'
+import { send } from './sending'
+import { thisComputer, type Entry } from './side'
 
 export interface DropTarget {
   browser: Browser
-  folder: string
+  /** None while another folder is on its way to the pane: what is dropped then is meant for that. */
+  folder?: string
 }
 
 interface Drag {
@@ -36,29 +38,32 @@ export const dropZone = (browser: Browser) => ({
   },
 })
 
-/** What is dropped while another folder is on its way would be meant for that. */
-function shownFolder(browser: Browser) {
-  return browser.arrival() ? undefined : writableFolder(browser.getState())
+/** Where something lands that is dropped on the pane, but not on one of its folders. */
+function paneTarget(browser: Browser): DropTarget | undefined {
+  const state = browser.getState()
+  if (state.wanted !== undefined) return { browser }
+  const folder = writableFolder(state)
+  return folder ? { browser, folder } : undefined
 }
 
 function targetAt(element: Element | null): DropTarget | undefined {
   const zone = element?.closest('[data-drop-zone]')
   const browser = zone && zones.get(zone)
   if (!element || !browser) return undefined
-  const shown = shownFolder(browser)
-  if (!shown) return undefined
-  return { browser, folder: element.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder ?? shown }
+  const target = paneTarget(browser)
+  const inside = element.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder
+  return target?.folder && inside ? { browser, folder: inside } : target
 }
 
 function accepts({ source, entries }: Drag, { browser, folder }: DropTarget) {
   const way = wayBetween(source.getState().side, browser.getState().side)
-  return way === 'Move' ? canMove(entries, folder) : way !== undefined
+  return way === 'Move' ? folder !== undefined && canMove(entries, folder) : way !== undefined
 }
 
 function drop({ source, entries }: Drag, { browser, folder }: DropTarget) {
-  const [from, to] = [source.getState().side, browser.getState().side]
-  if (wayBetween(from, to) === 'Move') void move(source, entries, folder)
-  else transfer(from, entries, to, folder)
+  const { side } = source.getState()
+  if (folder && wayBetween(side, browser.getState().side) === 'Move') void move(source, entries, folder)
+  else void send(side, entries, { browser, folder })
 }
 
 /** How many pixels the pointer may move in a click: a hand is never quite still. */
@@ -139,9 +144,7 @@ export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, serve
     const element = document.elementFromPoint(x / devicePixelRatio, y / devicePixelRatio)
     if (!server || !area.current?.contains(element)) return undefined
     const target = targetAt(element)
-    const folder = shownFolder(server)
-    if (target?.browser === server) return target
-    return folder ? { browser: server, folder } : undefined
+    return target?.browser === server ? target : paneTarget(server)
   }
   const show = (target?: DropTarget) => {
     if (target || useDrag.getState().target?.browser === server) useDrag.setState({ target })
@@ -157,9 +160,10 @@ export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, serve
       listenWindowEvent('window-drag-drop', ({ payload: { paths, position } }) => {
         show()
         const target = targetOf(position)
-        const sessionId = target?.browser.getState().side.sessionId
-        if (target && sessionId)
-          uploadPaths(sessionId, paths, target.folder).catch(reportFailure('Could not upload'))
+        if (target)
+          entriesAt(paths)
+            .then(entries => send(thisComputer, entries, target))
+            .catch(reportFailure('Could not upload'))
       }),
     [server],
   )

@@ -19,12 +19,12 @@ import { isDialogOpen } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 
 import type { Browser } from './browser'
-import { commandFor, folderCommands, rowCommands, type Pane } from './commands'
+import { commandFor, folderCommands, rowCommands, rowKeys, type Pane } from './commands'
 import { followPress, useDrag } from './drag'
 import { keepClear } from '../transfers/clearance'
 import { FileRow, rowHeight } from './file-row'
 import { countOf } from '../sftp/format'
-import { handle, isLetter, once, pressedKeys, selectionKeys } from './keys'
+import { isLetter, once, pressedKeys, selectionKeys, take } from './keys'
 import { NameField } from './name-field'
 import { indexOf, selectedRows } from './rows'
 
@@ -115,38 +115,39 @@ export function FileList({
   const hasStayed = (choice: number) =>
     browser.getState().choice === choice && document.activeElement === list.current
 
-  /** What is to be done in the list, unless somebody leaves it or a question comes while that has to wait. */
+  /**
+   * Finds what is to be done when its turn comes, and does it unless somebody has left the list or a question has come
+   * meanwhile. False if there is nothing to do.
+   */
   const inTurn = (find: () => (() => void) | undefined, waitsFor?: () => Promise<unknown> | undefined) =>
-    find() &&
-    (() =>
-      browser.inTurn(
-        () => document.activeElement === list.current && !isDialogOpen() && find()?.(),
-        waitsFor,
-      ))
+    browser.inTurn(() => {
+      const action = find()
+      if (document.activeElement === list.current && !isDialogOpen()) action?.()
+      return action !== undefined
+    }, waitsFor)
 
-  const rowCommand = (keys: string) =>
-    inTurn(() => commandFor(rowCommands(pane), keys), browser.arrivalOfChosen)
+  const rowCommand = (keys: string) => commandFor(rowCommands(pane), keys)
 
-  function keyDown(event: KeyboardEvent) {
-    if (event.target !== list.current) return
+  /** Whether the key has a use here, now or perhaps when its turn comes. */
+  function press(event: KeyboardEvent): boolean {
     const keys = pressedKeys(event)
+    const choose = choosing.press(event, Math.floor(heightInSight(scroller.current!) / rowHeight))
+    const nameToCome = () => (isLetter(event) ? browser.nextNameWith(event.key) : undefined)
+    if (choose()) return inTurn(choose, () => browser.arrival() ?? nameToCome())
     const own: Record<string, (() => void) | undefined> = {
       Tab: onTab,
       Backspace: browser.goUp,
       ContextMenu: openMenuByKey,
       'Shift+F10': openMenuByKey,
-      Enter: onReconnect ?? (failure ? browser.readAgain : undefined),
+      Enter: onReconnect ?? (failure && !browser.arrival() ? browser.readAgain : undefined),
       Escape() {
         if (browser.getState().view.filter) browser.changeView({ filter: '' })
         else browser.setState({ selected: new Set() })
       },
     }
-    const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
-    const choose = inTurn(
-      () => choosing.actionOf(event, rowsInSight),
-      () => browser.arrival() ?? (isLetter(event) ? browser.nextNameWith(event.key) : undefined),
-    )
-    handle(event, choose ?? inTurn(() => own[keys]) ?? once(event, rowCommand(keys)))
+    if (own[keys]) return inTurn(() => own[keys])
+    const waitsFor = rowKeys[keys]
+    return waitsFor !== undefined && inTurn(() => once(event, rowCommand(keys)), browser[waitsFor])
   }
 
   return (
@@ -171,13 +172,13 @@ export function FileList({
             'group/list relative flex min-h-full -outline-offset-2',
             rows.length > 0 && 'outline-none',
           )}
-          onKeyDown={keyDown}
-          onBlur={() => browser.inTurn(choosing.endName)}
+          onKeyDown={event => event.target === list.current && press(event) && take(event)}
+          onBlur={choosing.endWord}
           onPointerDown={pointerDown}
           onDoubleClick={event => {
             const row = rows[placeOf(event)]
             if (row && row.path !== wanted && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey)
-              rowCommand('Enter')?.()
+              inTurn(() => rowCommand('Enter'), browser.arrivalOfChosen)
           }}
           onContextMenu={event => {
             const commands = placeOf(event) >= 0 ? rowCommands(pane) : []

@@ -47,7 +47,9 @@ interface Props {
 /** One side's files, the same for this computer and for a server. */
 export function FilePane({ browser, other, title, session, band, onReconnect, toOtherSide }: Props) {
   const { side, path, wanted, view, leaving } = useStore(browser)
-  const isDropTarget = useDrag(({ target }) => target?.browser === browser && target.folder === path)
+  const isDropTarget = useDrag(
+    ({ target }) => target?.browser === browser && (target.folder ?? path) === path,
+  )
   // Draws the pane again when a file is opened or closed in another program: the folder's menu lists such files.
   useCopies(({ copies }) => Object.keys(copies).length)
   const [question, ask] = useState<Question>()

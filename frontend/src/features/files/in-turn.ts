@@ -6,9 +6,14 @@ import { holdKeys } from '@/bridge'
 const longestWait = 5000
 
 interface Step {
-  act: () => void
+  act: () => unknown
   /** What the step is meant for, while that is on its way. */
   waitsFor: () => Promise<unknown> | undefined
+  /**
+   * Called if the step is dropped. Only what must not get lost without a word has this, such as an upload. It waits on when
+   * keys no longer do, and holds none of them up then.
+   */
+  onDrop?: () => void
 }
 
 /**
@@ -22,33 +27,46 @@ export function stepsInTurn() {
   let isActing = false
   /** Nothing is waited for twice: on a line that has stopped, every key would hold up the keyboard once more. */
   let awaited: Promise<unknown> | undefined
-  const dropAll = () => void (steps.length = 0)
+  /** Settles when somebody turns away from what is on its way. */
+  let turning = Promise.withResolvers<'turned away'>()
+  const dropAll = () => steps.splice(0).forEach(({ onDrop }) => onDrop?.())
 
-  function act(action: () => void) {
+  function act(action: () => unknown) {
     isActing = true
     try {
-      action()
+      return action()
     } finally {
       isActing = false
     }
   }
 
-  async function comesInTime(first: Promise<unknown>) {
-    if (first === awaited) return false
+  /** Fails if that can't come. */
+  const endOf = (first: Promise<unknown>) =>
+    Promise.race([first.then(() => 'there' as const), turning.promise])
+
+  async function isTooLate(first: Promise<unknown>) {
+    if (first === awaited) return true
     awaited = first
-    const tooLate = new Promise<false>(resolve => setTimeout(resolve, longestWait, false))
-    return Promise.race([first.then(() => true), tooLate]).catch(() => false)
+    const limit = new Promise<'late'>(resolve => setTimeout(resolve, longestWait, 'late'))
+    const end = await Promise.race([endOf(first), limit]).catch(() => 'late')
+    if (end === 'turned away') awaited = undefined
+    return end === 'late'
   }
+
+  const waitOn = ({ act, onDrop }: Step, first: Promise<unknown>) =>
+    void endOf(first).then(end => (end === 'there' ? act() : onDrop?.()), onDrop)
 
   async function work() {
     try {
       for (let step; (step = steps[0]);) {
         const first = step.waitsFor()
-        if (first) (await comesInTime(first)) || dropAll()
-        else {
+        if (!first) {
           steps.shift()
           // It may open a field or a question, which then has the keyboard for the next keys.
           flushSync(() => act(step.act))
+        } else if (await isTooLate(first)) {
+          while (steps[0]?.onDrop) waitOn(steps.shift()!, first)
+          dropAll()
         }
       }
     } finally {
@@ -58,13 +76,26 @@ export function stepsInTurn() {
   }
 
   return {
-    inTurn(action: () => void, waitsFor: Step['waitsFor'] = () => undefined) {
-      if (isActing) return action() // a part of the step
-      if (!working && !waitsFor()) return act(action)
-      steps.push({ act: action, waitsFor })
+    /** False if the action finds at once that there is nothing to do, and says so. While it waits, nobody can know. */
+    inTurn(
+      action: Step['act'],
+      waitsFor: Step['waitsFor'] = () => undefined,
+      onDrop?: Step['onDrop'],
+    ): boolean {
+      if (isActing) return action() !== false // a part of the step
+      if (!working && !waitsFor()) return act(action) !== false
+      steps.push({ act: action, waitsFor, onDrop })
       void holdKeys((working ??= work()))
+      return true
     },
-    /** For whoever goes on elsewhere with the pointer: what waits wasn't meant for that. */
-    goElsewhere: () => isActing || dropAll(),
+    /**
+     * What waits wasn't meant for the place to which somebody goes on with the pointer. Nor does what they do there wait
+     * for what they have turned away from.
+     */
+    goElsewhere() {
+      turning.resolve('turned away')
+      turning = Promise.withResolvers()
+      if (!isActing) dropAll()
+    },
   }
 }

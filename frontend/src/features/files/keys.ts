@@ -9,11 +9,16 @@ export function pressedKeys({ key, code, ctrlKey, altKey, shiftKey, metaKey }: K
   return keysOf({ key, code: key.length > 1 ? key : code, ctrlKey, altKey, shiftKey, metaKey }) ?? ''
 }
 
-/** Runs the action of the pressed keys, if there is one, and keeps the event from all other listeners then. */
-export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
-  if (!action) return
+/** Keeps the event from all other listeners. */
+export function take(event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
+}
+
+/** Runs the action of the pressed keys, if there is one, and nobody else gets them then. */
+export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
+  if (!action) return
+  take(event)
   action()
 }
 
@@ -28,9 +33,20 @@ const typingPause = 1000
 
 /** The keys that move and select in a list. Typed letters lead to the entry whose name begins with them. */
 export function selectionKeys(browser: Browser) {
-  let typed = { text: '', path: '', time: 0 }
+  let typed = { text: '', word: 0, path: '', time: 0 }
+  /** Counts the words, which other keys end. A letter belongs to that in which it was pressed, though it may wait. */
+  let word = 0
+  /** For whoever was elsewhere meanwhile, such as on a button: the next letter begins another name. */
+  const endWord = () => void word++
 
-  const actionOf = (event: KeyboardEvent, rowsInSight: number): (() => void) | undefined => {
+  /** Gives what finds the key's action when its turn comes. */
+  const press = (event: KeyboardEvent, rowsInSight: number) => {
+    if (!isLetter(event) && event.key !== 'Shift') endWord()
+    const mine = word
+    return () => actionOf(event, rowsInSight, mine)
+  }
+
+  function actionOf(event: KeyboardEvent, rowsInSight: number, word: number): (() => void) | undefined {
     const { rows, focused, path } = browser.getState()
     const { key, ctrlKey, shiftKey, altKey, metaKey, timeStamp } = event
     if (altKey || metaKey) return undefined
@@ -46,21 +62,19 @@ export function selectionKeys(browser: Browser) {
     }
     const to = ways[key]
     const how: Picking = shiftKey ? 'range' : ctrlKey ? 'focus' : 'only'
-    const before = path === typed.path && timeStamp - typed.time < typingPause ? typed.text : ''
+    const goesOn = word === typed.word && path === typed.path && timeStamp - typed.time < typingPause
+    const before = goesOn ? typed.text : ''
 
     if (key === ' ' && (ctrlKey || !before)) return () => browser.pick(at, 'toggle')
     if (isLetter(event))
       return () => {
-        typed = { text: before + key, path, time: timeStamp }
+        typed = { text: before + key, word, path, time: timeStamp }
         const found = findTyped(rows, at, typed.text)
         if (found >= 0) browser.pick(found, 'only')
       }
-    if (key !== 'Shift') typed.text = ''
     if (to !== undefined) return () => browser.pick(to, how)
     if (pressedKeys(event) === 'Ctrl+A') return browser.pickAll
     return undefined
   }
-  /** For whoever was elsewhere meanwhile, such as on a button: the next letter begins another name. */
-  const endName = () => void (typed.text = '')
-  return { actionOf, endName }
+  return { press, endWord }
 }

@@ -26,7 +26,9 @@ export function PathBar({
   const { side, path, back, forward } = useStore(browser)
   const [typed, setTyped] = useState<string>()
   const parent = path && parentOf(path) !== path ? parentOf(path) : undefined
-  const isDropTarget = useDrag(({ target }) => target?.browser === browser && target.folder === parent)
+  const isDropTarget = useDrag(
+    ({ target }) => parent !== undefined && target?.browser === browser && target.folder === parent,
+  )
 
   // Of a long path the field shows the end, which says most.
   useLayoutEffect(() => {
