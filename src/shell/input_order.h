@@ -6,10 +6,13 @@
 
 namespace velith::shell {
 
-// What somebody types, clicks or closes takes effect in that order, and where they had gone last. A key
-// belongs to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a folder,
-// a session, a pasted text, a command from the files), the key waits, unless a question comes between. If
-// nothing is there to take it, it is dropped, and so is what follows within half a second.
+// What somebody types, clicks or closes takes effect in that order, and where they had gone last. What is
+// meant for something on its way waits for that.
+//
+// - A key belongs to what had the keyboard when it was pressed.
+// - On its way can be a tab, a pane, a folder, a session, a pasted text or a command from the files.
+// - If a question comes between, the keys that wait are dropped.
+// - If nothing is there to take a key, it is dropped, and so is what follows within half a second.
 //
 // WebKit sends a page its keys and what the pointer does through two queues. In a busy page one could
 // overtake the other: a key would go to what had the focus before a click, or a click would take the focus
