@@ -2,7 +2,7 @@
 
 #include "local_fs/replacing.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/going_on.h"
 #include "utils/files.h"
 #include "utils/free_space.h"
 

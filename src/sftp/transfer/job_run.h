@@ -1,10 +1,26 @@
 #pragma once
 
+#include "error/app_error.h"
 #include "sftp/client/client.h"
 #include "sftp/transfer/queue_state.h"
 #include "sftp/transfer/stall_watchdog.h"
 
 namespace velith::sftp {
+
+// How a run ends.
+struct Ending {
+    Ending(JobStatus status = JobStatus::Completed) : status(status) {}
+
+    Ending(std::string message) : status(JobStatus::Failed), message(std::move(message)) {}
+
+    Ending(const AppError& error) : Ending(error.display()) {}
+
+    Ending(JobConflictPayload question) : status(JobStatus::Conflict), question(std::move(question)) {}
+
+    JobStatus status;
+    std::optional<std::string> message;
+    std::optional<JobConflictPayload> question; // for the user
+};
 
 // One run of a job, and all that it needs for that.
 struct JobRun {

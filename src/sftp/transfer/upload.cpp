@@ -2,7 +2,7 @@
 
 #include "sftp/files/target.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/going_on.h"
 
 #include <algorithm>
 #include <ctime>

@@ -6,7 +6,7 @@
 #include "sftp/transfer/download.h"
 #include "sftp/transfer/failures.h"
 #include "sftp/transfer/folder_jobs.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/going_on.h"
 #include "sftp/transfer/upload.h"
 #include "utils/log.h"
 
