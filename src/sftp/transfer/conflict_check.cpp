@@ -115,7 +115,7 @@ Result<Found, Ending> conflict_preflight(JobRun& run) {
     const auto found = status_of(run, destination_of(run.job), Links::keep);
     if (!found) {
         if (!found.error().unanswered) // what an earlier run has written into is gone
-            run.set_owns_destination(false);
+            set_owns_destination(run, false);
         if (!run.is_save) // whoever has agreed to lose the file loses nothing more
             run.expected.reset();
         return found;

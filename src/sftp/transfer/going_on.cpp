@@ -9,6 +9,11 @@ namespace velith::sftp {
 
 namespace {
 
+HalfPlace half_place(const JobRun& run) {
+    const auto destination = destination_of(run.job);
+    return {destination.is_remote ? run.session_client->server() : "", destination};
+}
+
 bool has_equal_piece(JobRun& run, const std::string& local_path, const std::string& remote_path,
                      std::uint64_t start, std::uint64_t length) {
     const auto here = open_local(local_path, O_RDONLY);
@@ -28,6 +33,21 @@ bool has_equal_piece(JobRun& run, const std::string& local_path, const std::stri
         if (length == 0 || !go_on(run))
             return length == 0;
     }
+}
+
+// Whether an earlier run has left its half at the destination itself. Somebody can have replaced it since.
+bool lies_at_destination(const JobRun& run) {
+    const auto left = half_of(run);
+    return run.owns_destination || (left && left->written_path == destination_of(run.job).path);
+}
+
+// Whether what lies there has the size with which an earlier run can have left it.
+bool is_as_left(const JobRun& run, const FileStatus& there) {
+    const auto left = half_of(run);
+    if (!left || there.size < left->size || there.size > left->most)
+        return false;
+    // A whole file that somebody has changed since has another date.
+    return there.size < run.source.size || there.modified == run.source.modified;
 }
 
 // Whether an interrupted run that this queue doesn't know any more can have left this half. With the two
@@ -65,6 +85,56 @@ bool may_write(JobRun& run, const End& file) {
 
 } // namespace
 
+std::optional<Half> half_of(const JobRun& run) {
+    const auto state = run.queue->lock();
+    const auto found = state->halves.find(half_place(run));
+    if (found == state->halves.end())
+        return std::nullopt;
+    auto half = found->second;
+    if (half.source_path != source_of(run.job).path || half.source.size != run.source.size ||
+        half.source.modified != run.source.modified)
+        half.size = half.most = 0;
+    return half;
+}
+
+void note_half(JobRun& run, const std::string& path, std::uint64_t size, std::uint64_t most) {
+    const auto state = run.queue->lock();
+    if (run.stalled.stop_requested())
+        return;
+    auto& half = state->halves[half_place(run)];
+    // Where this run went on with an earlier one's half, that can still be the longer of the two.
+    half = {source_of(run.job).path,           run.source,   size, path,
+            std::max({size, most, half.most}), run.read_back};
+}
+
+void forget_half(JobRun& run) {
+    const auto state = run.queue->lock();
+    if (!run.stalled.stop_requested())
+        state->halves.erase(half_place(run));
+}
+
+void set_owns_destination(JobRun& run, bool owns, bool was_there) {
+    run.owns_destination = owns;
+    const auto state = run.queue->lock();
+    if (auto* stored = state->find(run.job.jobId))
+        stored->owns_destination = owns;
+    if (was_there)
+        state->found_files.insert(half_place(run));
+    else if (!owns)
+        state->found_files.erase(half_place(run));
+}
+
+bool may_remove(const JobRun& run, const std::string& path) {
+    return path != destination_of(run.job).path || !run.queue->lock()->found_files.contains(half_place(run));
+}
+
+void begin_old_file(JobRun& run) {
+    set_owns_destination(run, true, true);
+    const auto state = run.queue->lock();
+    if (auto* stored = state->find(run.job.jobId))
+        stored->record.conflictPolicy = ConflictPolicy::Overwrite;
+}
+
 bool has_half(JobRun& run, const Half& half, Compare compare) {
     const auto length = std::min<std::uint64_t>(half.size, 32 * 1024);
     const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
@@ -76,29 +146,29 @@ bool has_half(JobRun& run, const Half& half, Compare compare) {
 }
 
 void drop_half(JobRun& run) {
-    const auto half = run.half();
+    const auto half = half_of(run);
     const auto destination = destination_of(run.job);
     if (half && half->written_path != destination.path)
         destination.is_remote ? (void)run.sftp->remove(half->written_path, run.stalled)
                               : (void)::unlink(half->written_path.c_str());
-    run.forget_half();
+    forget_half(run);
 }
 
 Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     const auto size = there.size;
-    const bool is_known = run.has_left_half();
+    const bool is_known = lies_at_destination(run);
     if (!is_known && !may_be_left(run, there, policy))
         return false;
     if (there.kind == FileStatus::Kind::regular && size <= run.source.size) {
-        const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
+        const auto compare = is_known && is_as_left(run, there) ? Compare::ends : Compare::all;
         const auto target = destination_of(run.job);
         if (size == 0 && (is_known || may_write(run, target))) {
-            run.set_owns_destination(true, !is_known);
+            set_owns_destination(run, true, !is_known);
             return true;
         }
         if (size > 0 && has_half(run, {.size = size, .written_path = target.path}, compare)) {
             if (compare == Compare::all)
-                run.note_half(target.path, size); // the run that has left it couldn't, or is long forgotten
+                note_half(run, target.path, size); // the run that has left it couldn't, or is long forgotten
             return true;
         }
         if (run.cancel.stop_requested())
@@ -108,7 +178,7 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
     }
     // Somebody can have put another file in its place, which is asked about like any other.
     if (is_known)
-        run.set_owns_destination(false);
+        set_owns_destination(run, false);
     return false;
 }
 

@@ -5,6 +5,21 @@
 // What one run of a job does with that which an earlier one has left at its destination.
 namespace velith::sftp {
 
+// What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a
+// download's source can be another server's.
+std::optional<Half> half_of(const JobRun& run);
+// Remembers for the next run how many bytes this one has copied, and where to. There may be more, up to
+// `most`.
+void note_half(JobRun& run, const std::string& path, std::uint64_t size, std::uint64_t most = 0);
+void forget_half(JobRun& run);
+
+// What was there before a transfer isn't removed by it.
+void set_owns_destination(JobRun& run, bool owns, bool was_there = false);
+bool may_remove(const JobRun& run, const std::string& path);
+// The new text is going to be written into the old file itself. If that fails, a retry makes it whole,
+// however new it is by then.
+void begin_old_file(JobRun& run);
+
 enum class Compare { ends, all };
 
 // Whether these are still the first bytes of the source. To compare only the ends of the half is quick, and
