@@ -87,10 +87,10 @@ bool may_write(JobRun& run, const End& file) {
 
 std::optional<Half> half_of(const JobRun& run) {
     const auto state = run.queue->lock();
-    const auto found = state->halves.find(half_place(run));
-    if (found == state->halves.end())
+    const auto* found = state->halves.find(half_place(run));
+    if (!found)
         return std::nullopt;
-    auto half = found->second;
+    auto half = *found;
     if (half.source_path != source_of(run.job).path || half.source.size != run.source.size ||
         half.source.modified != run.source.modified)
         half.size = half.most = 0;
@@ -99,18 +99,15 @@ std::optional<Half> half_of(const JobRun& run) {
 
 void note_half(JobRun& run, const std::string& path, std::uint64_t size, std::uint64_t most) {
     const auto state = run.queue->lock();
-    if (run.stalled.stop_requested())
-        return;
-    auto& half = state->halves[half_place(run)];
-    // Where this run went on with an earlier one's half, that can still be the longer of the two.
-    half = {source_of(run.job).path,           run.source,   size, path,
-            std::max({size, most, half.most}), run.read_back};
+    if (!run.stalled.stop_requested())
+        state->halves.note(half_place(run), {source_of(run.job).path, run.source, size, path,
+                                             std::max(size, most), run.read_back});
 }
 
 void forget_half(JobRun& run) {
     const auto state = run.queue->lock();
     if (!run.stalled.stop_requested())
-        state->halves.erase(half_place(run));
+        state->halves.forget(half_place(run));
 }
 
 void set_owns_destination(JobRun& run, bool owns, bool was_there) {
@@ -118,14 +115,12 @@ void set_owns_destination(JobRun& run, bool owns, bool was_there) {
     const auto state = run.queue->lock();
     if (auto* stored = state->find(run.job.jobId))
         stored->owns_destination = owns;
-    if (was_there)
-        state->found_files.insert(half_place(run));
-    else if (!owns)
-        state->found_files.erase(half_place(run));
+    if (was_there || !owns)
+        state->halves.note_found(half_place(run), was_there);
 }
 
 bool may_remove(const JobRun& run, const std::string& path) {
-    return path != destination_of(run.job).path || !run.queue->lock()->found_files.contains(half_place(run));
+    return path != destination_of(run.job).path || !run.queue->lock()->halves.was_found(half_place(run));
 }
 
 void begin_old_file(JobRun& run) {

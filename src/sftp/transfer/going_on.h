@@ -2,7 +2,7 @@
 
 #include "sftp/transfer/job_run.h"
 
-// What one run of a job does with that which an earlier one has left at its destination.
+// How a run goes on with what an earlier one has left at its destination, and what it leaves to the next.
 namespace velith::sftp {
 
 // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a

@@ -5,6 +5,8 @@
 #include "utils/sha256.h"
 
 #include <ctime>
+#include <map>
+#include <set>
 
 // What velith itself has left half or empty never passes for a complete file. velith fills an empty file only
 // where one of its own transfers can have left it.
@@ -36,6 +38,28 @@ struct Half {
     std::uint64_t most = 0;                 // of what was under way too, some may have arrived
     std::optional<ReadBack> read_back = {}; // before the connection was lost
     std::time_t noted = std::time(nullptr);
+};
+
+// What is left at all destinations. The queue's lock guards it.
+class Halves {
+  public:
+    const Half* find(const HalfPlace& place) const;
+    void note(const HalfPlace& place, Half half);
+    void forget(const HalfPlace& place);
+
+    // Whether the file was there before the job that writes into it. No job removes it then.
+    void note_found(const HalfPlace& place, bool was_there);
+    bool was_found(const HalfPlace& place) const;
+
+    // When the last new file was made that is still empty.
+    std::optional<std::time_t> last_empty() const;
+    // Forgets the halves that lie hidden beside old files of this computer, but for those of the wanted
+    // destinations, and gives their paths.
+    std::vector<std::string> take_hidden(const std::set<End>& wanted);
+
+  private:
+    std::map<HalfPlace, Half> halves_;
+    std::set<HalfPlace> found_files_;
 };
 
 } // namespace velith::sftp

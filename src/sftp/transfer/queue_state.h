@@ -8,7 +8,6 @@
 #include "shell/app.h"
 #include "utils/guarded.h"
 
-#include <set>
 #include <unordered_map>
 
 namespace velith::sftp {
@@ -75,9 +74,7 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<End, std::string> given_names;
-    std::map<HalfPlace, Half> halves;
-    // Files that were there before the jobs that write into them. No job removes them.
-    std::set<HalfPlace> found_files;
+    Halves halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more
