@@ -171,7 +171,8 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
         // If the connection is lost, nothing tells what is there.
         TRY(require_answer(remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)));
     }
-    // Somebody can have put another file in its place, which is asked about like any other.
+    // What lies there isn't this job's half any more. From here on it is a file that is in the way, like any
+    // other.
     if (is_known)
         set_owns_destination(run, false);
     return false;
