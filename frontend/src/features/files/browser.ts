@@ -7,6 +7,7 @@ import { useSettingsStore } from '../settings/settings-store'
 import { liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Tools } from './archive-names'
 import { archiveTree } from './archive-tree'
+import { nothingSelected, stateAtFirst, type BrowserState, type History, type Place } from './browser-state'
 import { comingNames, type Naming, type NameWish } from './coming-names'
 import { stepsInTurn } from './in-turn'
 import {
@@ -26,50 +27,7 @@ import { whileWorkingOn } from './server-work'
 import type { Entry, Side } from './side'
 import { onFolderChanged } from '../sftp/store'
 
-/** A folder as it was left. */
-interface Place {
-  path: string
-  archive?: string
-  scrollTop?: number
-  selection?: Selection
-}
-
-interface History {
-  back: Place[]
-  forward: Place[]
-}
-
-/** Something that takes its time and can't be stopped. */
-export interface Work {
-  label: string
-  since: number
-}
-
-export interface BrowserState extends Selection, History {
-  side: Side
-  /** Empty until the first folder has answered. */
-  path: string
-  /** The archive that the path lies in. Nothing can be changed there. */
-  archive: string | undefined
-  /** What was asked for, until its listing comes or it turns out to be no folder. */
-  wanted: string | undefined
-  failure: string | undefined
-  entries: readonly Entry[]
-  view: View
-  rows: readonly Entry[]
-  /** Counts how often somebody has chosen a row, filtered, begun to name an entry or come to another folder. */
-  choice: number
-  /** The name that is being typed. */
-  naming: Naming | undefined
-  /** Paths of entries that are being deleted or moved away. */
-  leaving: ReadonlySet<string>
-  work: readonly Work[]
-  tools: Tools
-  /** While the session becomes root, or stops being root. */
-  switching: 'elevate' | 'drop' | undefined
-  /** A new object each time that the list is to scroll, to a position or to the focused row. */
-  scrollWish: { top: number } | { toFocus: true }
-}
+export type { Work } from './browser-state'
 
 /** The chosen rows without those that are being deleted or moved. */
 export const stayingChoice = (state: BrowserState) =>
@@ -78,8 +36,6 @@ export const stayingChoice = (state: BrowserState) =>
 /** The folder that shows, if files can be put there. */
 export const writableFolder = ({ path, failure, archive }: BrowserState) =>
   path && !failure && !archive ? path : undefined
-
-const nothingSelected: Selection = { selected: new Set(), focused: undefined, anchor: undefined }
 
 /** The selected names that are still there: a new file with the name of a deleted one must not come up selected. */
 const namesLeft = (entries: readonly Entry[], selected: Selection['selected']) =>
@@ -94,33 +50,7 @@ export type Browser = ReturnType<typeof createBrowser>
 
 /** What one pane shows and remembers. It lives as long as its tab, also while another tab is in front. */
 export function createBrowser(side: Side, onArrive: (path: string) => void = () => {}) {
-  const initial: BrowserState = {
-    ...nothingSelected,
-    side,
-    path: '',
-    archive: undefined,
-    wanted: undefined,
-    failure: undefined,
-    entries: [],
-    view: {
-      column: 'name',
-      isDescending: false,
-      filter: '',
-      showsHidden: useSettingsStore.getState().showHiddenFiles,
-      given: [],
-    },
-    rows: [],
-    choice: 0,
-    back: [],
-    forward: [],
-    naming: undefined,
-    leaving: new Set(),
-    work: [],
-    tools: undefined,
-    switching: undefined,
-    scrollWish: { top: 0 },
-  }
-  const store = createStore(() => initial)
+  const store = createStore(() => stateAtFirst(side))
   const { getState: get, setState: set } = store
 
   /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
