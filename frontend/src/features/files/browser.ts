@@ -1,20 +1,19 @@
 import { createStore } from 'zustand'
 
-import { holdKeys, reasonOf } from '@/bridge'
+import { holdKeys } from '@/bridge'
 import { meansLost } from '@/bridge/failure-texts'
 
 import { useSettingsStore } from '../settings/settings-store'
 import { liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Tools } from './archive-names'
-import { archiveTree } from './archive-tree'
 import { nothingSelected, stateAtFirst, type BrowserState, type History, type Place } from './browser-state'
 import { comingNames, type Naming, type NameWish } from './coming-names'
 import { stepsInTurn } from './in-turn'
+import { folderReader, type Listing } from './reading'
 import {
   chosenRows,
   focusAfter,
   indexOf,
-  inNameOrder,
   only,
   pick,
   rowsOf,
@@ -55,56 +54,24 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
   const scroll = { top: 0 }
-  /** The number of the last listing that was asked for. The answers to earlier ones are dropped. */
-  let turn = 0
   let toolsTurn = 0
-  let reading: Promise<void> | undefined
-  let nextReading: Promise<void> | undefined
 
   const names = comingNames()
   const { inTurn, goElsewhere } = stepsInTurn()
   let way: Promise<unknown> | undefined
 
-  /** An archive is listed once, and kept until it is left. */
-  let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
+  const reader = folderReader(() => get().side)
 
-  async function listInArchive(archive: string, path: string) {
-    if (members?.archive === archive) return members.list(path)
-    const mine = turn
-    const list = archiveTree(archive, await get().side.listArchive(archive))
-    if (mine === turn) members = { archive, list }
-    return list(path)
-  }
-
-  function read(
-    { path, archive }: Place,
-    show: (listing: Pick<BrowserState, 'path' | 'archive' | 'entries' | 'failure'>) => void,
-  ) {
-    const mine = ++turn
-    nextReading = undefined // it may wait for a slow folder that somebody no longer wants
+  function read(place: Place, show: (listing: Listing) => void) {
     const { side } = get()
-    if (!archive) members = undefined
-    reading = (archive ? listInArchive(archive, path) : side.list(path))
-      .then(
-        listing => ({
-          ...listing,
-          entries: inNameOrder(listing.entries),
-          archive,
-          failure: undefined,
-        }),
-        failure => ({ path, archive, entries: [], failure: reasonOf(failure) }),
-      )
-      .then(listing => {
-        if (mine !== turn) return
-        reading = undefined
-        // When the session is lost, its last listing stays in sight.
-        const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
-        if (isLost && get().path) {
-          goElsewhere()
-          set({ wanted: undefined })
-        } else show(listing)
-      })
-    return reading
+    return reader.read(place, listing => {
+      // When the session is lost, its last listing stays in sight.
+      const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
+      if (isLost && get().path) {
+        goElsewhere()
+        set({ wanted: undefined })
+      } else show(listing)
+    })
   }
 
   function here(): Place {
@@ -152,7 +119,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   /** For whoever goes on in the folder that shows. */
   function stay() {
     set({ wanted: undefined })
-    reading = undefined
+    reader.endWait()
     void readAgain()
   }
 
@@ -189,11 +156,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   /** Resolves when a listing shows that was asked for after this call. Selection, focus and position stay. */
   function readAgain(): Promise<void> {
-    if (reading)
-      return (nextReading ??= reading.then(() => {
-        nextReading = undefined
-        return readAgain()
-      }))
+    const later = reader.afterThis(readAgain)
+    if (later) return later
     if (!get().path) return Promise.resolve()
     return read(here(), listing => {
       if (listing.failure) return showRows(listing)
@@ -316,8 +280,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         .then(take, () => take('unknown'))
     },
     close() {
-      turn++
-      reading = undefined
+      reader.drop()
       set({ path: '', choice: get().choice + 1 })
       clearTimeout(gatherer)
       for (const release of subscriptions) release()
