@@ -79,31 +79,33 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     return { path, archive, scrollTop: scroll.top, selection: { selected, focused, anchor } }
   }
 
+  /** Shows the folder to which somebody has come. On the way back it comes up as they left it. */
+  function enter(listing: Listing, place: Place, history: History) {
+    const view = { ...get().view, filter: '', given: [] }
+    const rows = rowsOf(listing.entries, view)
+    const selection = place.selection ?? nothingSelected
+    const selected = namesLeft(listing.entries, selection.selected)
+    const focused = focusAfter([], rows, selection.focused)
+    const scrollWish = place.scrollTop === undefined ? { toFocus: true as const } : { top: place.scrollTop }
+    set({
+      ...listing,
+      ...selection,
+      ...history,
+      view,
+      rows,
+      selected,
+      focused,
+      choice: get().choice + 1,
+      scrollWish,
+      wanted: undefined,
+      naming: undefined,
+    })
+    if (!listing.failure && !listing.archive) onArrive(listing.path)
+  }
+
   function arrive(place: Place, historyAt: (path: string) => History) {
     set({ wanted: place.path, naming: undefined })
-    return read(place, listing => {
-      const view = { ...get().view, filter: '', given: [] }
-      const rows = rowsOf(listing.entries, view)
-      const selection = place.selection ?? nothingSelected
-      const selected = namesLeft(listing.entries, selection.selected)
-      const focused = focusAfter([], rows, selection.focused)
-      const scrollWish = place.scrollTop === undefined ? { toFocus: true as const } : { top: place.scrollTop }
-      const history = historyAt(listing.path)
-      set({
-        ...listing,
-        ...selection,
-        ...history,
-        view,
-        rows,
-        selected,
-        focused,
-        choice: get().choice + 1,
-        scrollWish,
-        wanted: undefined,
-        naming: undefined,
-      })
-      if (!listing.failure && !listing.archive) onArrive(listing.path)
-    })
+    return read(place, listing => enter(listing, place, historyAt(listing.path)))
   }
 
   /** What is typed next is meant for the folder to which somebody sets off. */
