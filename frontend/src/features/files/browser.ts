@@ -1,10 +1,9 @@
 import { createStore } from 'zustand'
 
-import { holdKeys } from '@/bridge'
 import { meansLost } from '@/bridge/failure-texts'
 
 import { useSettingsStore } from '../settings/settings-store'
-import { liesIn, nameOf, parentOf } from '../sftp/paths'
+import { liesIn } from '../sftp/paths'
 import type { Tools } from './archive-names'
 import { nothingSelected, stateAtFirst, type BrowserState, type History, type Place } from './browser-state'
 import { comingNames, type Naming, type NameWish } from './coming-names'
@@ -24,6 +23,7 @@ import {
 } from './rows'
 import { whileWorkingOn } from './server-work'
 import type { Entry, Side } from './side'
+import { travelling } from './travel'
 import { onFolderChanged } from '../sftp/store'
 
 export type { Work } from './browser-state'
@@ -52,13 +52,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   const store = createStore(() => stateAtFirst(side))
   const { getState: get, setState: set } = store
 
-  /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
-  const scroll = { top: 0 }
   let toolsTurn = 0
 
   const names = comingNames()
   const { inTurn, goElsewhere } = stepsInTurn()
-  let way: Promise<unknown> | undefined
 
   const reader = folderReader(() => get().side)
 
@@ -72,11 +69,6 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         set({ wanted: undefined })
       } else show(listing)
     })
-  }
-
-  function here(): Place {
-    const { path, archive, selected, focused, anchor } = get()
-    return { path, archive, scrollTop: scroll.top, selection: { selected, focused, anchor } }
   }
 
   /** Shows the folder to which somebody has come. On the way back it comes up as they left it. */
@@ -103,51 +95,13 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     if (!listing.failure && !listing.archive) onArrive(listing.path)
   }
 
-  function arrive(place: Place, historyAt: (path: string) => History) {
-    set({ wanted: place.path, naming: undefined })
-    return read(place, listing => enter(listing, place, historyAt(listing.path)))
-  }
-
-  /** What is typed next is meant for the folder to which somebody sets off. */
-  function setOff<T>(arriving: Promise<T>): Promise<T> {
-    goElsewhere()
-    way = arriving
-    return get().path ? holdKeys(arriving) : arriving
-  }
-
-  /** Settles when the folder that is on its way shows. None if all is there. */
-  const arrival = () => (get().path && get().wanted !== undefined ? way : undefined)
+  const travel = travelling({ get, set, read, enter, goElsewhere })
 
   /** For whoever goes on in the folder that shows. */
   function stay() {
     set({ wanted: undefined })
     reader.endWait()
     void readAgain()
-  }
-
-  function go(path: string, selection?: Selection) {
-    const { archive } = get()
-    return setOff(goTo({ path, selection, archive: archive && liesIn(path, archive) ? archive : undefined }))
-  }
-
-  const goTo = (place: Place) =>
-    arrive(place, arrived => {
-      const { path, failure, back, forward } = get()
-      if (arrived === path) return { back, forward }
-      return { back: path && !failure ? [...back, here()] : back, forward: [] }
-    })
-
-  function step(from: keyof History, to: keyof History) {
-    const place = get()[from].at(-1)
-    if (!place) return
-    void setOff(
-      arrive(place, () => {
-        const history = { back: get().back, forward: get().forward }
-        history[from] = history[from].slice(0, -1)
-        if (!get().failure) history[to] = [...history[to], here()]
-        return history
-      }),
-    )
   }
 
   function showRows(change: Partial<BrowserState>) {
@@ -161,7 +115,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     const later = reader.afterThis(readAgain)
     if (later) return later
     if (!get().path) return Promise.resolve()
-    return read(here(), listing => {
+    return read(get(), listing => {
       if (listing.failure) return showRows(listing)
       const { path, failure } = get()
       // A link may have taken the folder's place. What was chosen there isn't what has these names elsewhere.
@@ -198,32 +152,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   return {
     ...store,
-    scroll,
-    go,
-    /** Goes where the path leads, if that is a place to go to, and tells whether it is. */
-    follow(path: string, lead: Promise<Place | undefined>): Promise<boolean> {
-      const find = async () => {
-        try {
-          const place = await lead
-          if (place && get().wanted === path) await goTo(place)
-          return place !== undefined
-        } finally {
-          if (get().wanted === path) set({ wanted: undefined })
-        }
-      }
-      set({ wanted: path })
-      return setOff(find())
-    },
+    ...travel,
     inTurn,
-    arrival,
     readAgain,
     changeView,
-    goBack: () => step('back', 'forward'),
-    goForward: () => step('forward', 'back'),
-    goUp() {
-      const from = get().wanted ?? get().path
-      if (from && parentOf(from) !== from) void go(parentOf(from), only(nameOf(from)))
-    },
     pick(place: number, how: Picking) {
       const { rows, wanted } = get()
       if (wanted !== undefined && wanted === rows[place]?.path) return // one click more than it takes to open it
@@ -249,7 +181,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     },
     nextNameWith: names.beginningWith,
     /** Settles when the folder or a chosen row's name has come that is on its way. None if all is there. */
-    arrivalOfChosen: () => arrival() ?? names.ofChosen(get()),
+    arrivalOfChosen: () => travel.arrival() ?? names.ofChosen(get()),
     /**
      * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
      * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.
@@ -258,7 +190,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       const [name] = names
       if (name === undefined || get().choice !== since) return
       // What is extracted from within an archive lies beside it.
-      if (get().path !== folder) return void go(folder, only(name))
+      if (get().path !== folder) return void travel.go(folder, only(name))
       if (indexOf(get().rows, name) < 0) changeView({ filter: '' })
       const at = indexOf(get().rows, name)
       if (at >= 0) set({ ...only(name), selected: new Set(names), scrollWish: { toFocus: true } })
