@@ -53,9 +53,14 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   const { getState: get, setState: set } = store
 
   let toolsTurn = 0
-
   const names = comingNames()
   const { inTurn, goElsewhere } = stepsInTurn()
+
+  /** What somebody chooses changes together with the counter. */
+  function choose(change: Partial<BrowserState> | ((choice: number) => Partial<BrowserState>)) {
+    const choice = get().choice + 1
+    set({ ...(typeof change === 'function' ? change(choice) : change), choice })
+  }
 
   const reader = folderReader(() => get().side)
 
@@ -79,7 +84,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     const selected = namesLeft(listing.entries, selection.selected)
     const focused = focusAfter([], rows, selection.focused)
     const scrollWish = place.scrollTop === undefined ? { toFocus: true as const } : { top: place.scrollTop }
-    set({
+    choose({
       ...listing,
       ...selection,
       ...history,
@@ -87,7 +92,6 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       rows,
       selected,
       focused,
-      choice: get().choice + 1,
       scrollWish,
       wanted: undefined,
       naming: undefined,
@@ -129,9 +133,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   function changeView(change: Partial<View>) {
     showRows({ view: { ...get().view, ...change }, scrollWish: { toFocus: true } })
-    const { rows, selected, focused, choice } = get()
+    const { rows, selected, focused } = get()
     // Somebody who filters most likely wants the first match, so it gets the focus.
-    if (change.filter) set({ choice: choice + 1, focused: selected.size === 0 ? rows[0]?.name : focused })
+    if (change.filter) choose({ focused: selected.size === 0 ? rows[0]?.name : focused })
   }
 
   let gatherer: ReturnType<typeof setTimeout> | undefined
@@ -161,18 +165,12 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       if (wanted !== undefined && wanted === rows[place]?.path) return // one click more than it takes to open it
       goElsewhere()
       if (wanted !== undefined) stay()
-      set(state => ({
-        ...pick(rows, state, place, how),
-        choice: state.choice + 1,
-        scrollWish: { toFocus: true },
-      }))
+      choose({ ...pick(rows, get(), place, how), scrollWish: { toFocus: true } })
     },
-    pickAll: () =>
-      set(({ rows, choice }) => ({ selected: new Set(rows.map(({ name }) => name)), choice: choice + 1 })),
+    pickAll: () => choose({ selected: new Set(get().rows.map(({ name }) => name)) }),
     beginNaming(wish: NameWish) {
-      const choice = get().choice + 1
       const scrollWish = wish.kind === 'rename' ? { toFocus: true as const } : { top: 0 }
-      set({ choice, naming: { ...wish, choice }, scrollWish })
+      choose(choice => ({ naming: { ...wish, choice }, scrollWish }))
     },
     /** `give` ends when the entry shows under its name. */
     whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
@@ -215,7 +213,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     },
     close() {
       reader.drop()
-      set({ path: '', choice: get().choice + 1 })
+      choose({ path: '' })
       clearTimeout(gatherer)
       for (const release of subscriptions) release()
     },
