@@ -1,3 +1,5 @@
+// What a file pane shows, and which of its rows are chosen. The next key is meant for the row that somebody chose last,
+// whatever ends meanwhile. So work that ends with new entries selects them only if nobody has chosen since it began.
 import { createStore } from 'zustand'
 
 import { meansLost } from '@/bridge/failure-texts'
@@ -181,8 +183,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     /** Settles when the folder or a chosen row's name has come that is on its way. None if all is there. */
     arrivalOfChosen: () => travel.arrival() ?? names.ofChosen(get()),
     /**
-     * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
-     * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.
+     * Selects the new entries with which work has ended. The filter hides none of them then. `since` is what `choice` was
+     * when the work began.
      */
     reveal(folder: string, names: readonly string[], since: number) {
       const [name] = names
