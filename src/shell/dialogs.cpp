@@ -12,7 +12,7 @@ namespace velith::shell {
 
 namespace {
 
-GtkWindow* native(const std::shared_ptr<WindowState>& parent) {
+GtkWindow* native(const std::shared_ptr<WindowLink>& parent) {
     return parent && parent->window ? parent->window->native() : nullptr;
 }
 
@@ -26,7 +26,7 @@ Answer wait_for_answer(const App& app, const Window* parent, Answer unanswered, 
     };
 
     auto shared = std::make_shared<Shared>(std::move(unanswered));
-    app.post_to_main([shared, make, read, parent = parent ? parent->state() : nullptr] {
+    app.post_to_main([shared, make, read, parent = parent ? parent->link() : nullptr] {
         auto* dialog = make(native(parent));
         if (!dialog) {
             shared->given.set();

@@ -40,7 +40,7 @@ std::string safe_name(std::string_view suggested) {
 std::string label_of(const App& app, WebKitWebView* view) {
     for (const auto& label : app.labels())
         if (auto window = app.window(label);
-            window && window->state()->window && window->state()->window->view() == view)
+            window && window->link()->window && window->link()->window->view() == view)
             return label;
     return {};
 }

@@ -6,10 +6,13 @@
 
 namespace velith::shell {
 
-// What somebody types, clicks or closes takes effect in that order, and where they had gone last. A key
-// belongs to what had the keyboard when it was pressed. If that is still on its way (a tab, a pane, a folder,
-// a session, a pasted text, a command from the files), the key waits, unless a question comes between. If
-// nothing is there to take it, it is dropped, and so is what follows within half a second.
+// What somebody types, clicks or closes takes effect in that order, and where they had gone last. What is
+// meant for something on its way waits for that.
+//
+// - A key belongs to what had the keyboard when it was pressed.
+// - On its way can be a tab, a pane, a folder, a session, a pasted text or a command from the files.
+// - If a question comes between, the keys that wait are dropped.
+// - If nothing is there to take a key, it is dropped, and so is what follows within half a second.
 //
 // WebKit sends a page its keys and what the pointer does through two queues. In a busy page one could
 // overtake the other: a key would go to what had the focus before a click, or a click would take the focus
@@ -19,7 +22,7 @@ namespace velith::shell {
 // A click or a key can also have the page show something else, such as another terminal, and the next keys
 // are meant for that. So they wait until the page has dealt with it, and until the change that the page then
 // began has ended. The wish to close the window waits for all of this: the page asks about what would be
-// lost. For the main thread only.
+// lost, and the keys behind that wish wait for its question. For the main thread only.
 class InputOrder {
   public:
     InputOrder(GtkWidget* window, GtkWidget* view, KeysForMovedTab& keys_for_moved_tab);

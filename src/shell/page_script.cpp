@@ -28,6 +28,8 @@ static constexpr std::string_view script =
   }
   const deliverEvent = (event, listeners, read) => {
     for (let i = 0; i < listeners.length; i += 2) deliver(listeners[i], { event, id: listeners[i + 1], payload: read() })
+    // The window has held the keys back until here. From here on the page does, until it knows what to ask.
+    if (event === 'window-close-requested') post(0, '', 'changed')
   }
   const receivers = [
     (call, ok, text) => {

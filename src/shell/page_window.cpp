@@ -31,9 +31,8 @@ static std::string page_url(const Setup& setup, std::string_view page) {
     return base + '/' + std::string(page);
 }
 
-PageWindow::PageWindow(Program& program, const WindowDefinition& definition,
-                       std::shared_ptr<WindowState> state)
-    : program_(program), state_(std::move(state)), key_(to_hex(random::os_random<16>())),
+PageWindow::PageWindow(Program& program, const WindowDefinition& definition, std::shared_ptr<WindowLink> link)
+    : program_(program), link_(std::move(link)), key_(to_hex(random::os_random<16>())),
       url_(page_url(program.setup, definition.url)) {
     if (std::ranges::count(program.setup.windows, definition.label, &WindowDefinition::label))
         place_.emplace();
@@ -122,8 +121,7 @@ WebKitUserContentManager* PageWindow::make_content() {
         g_bytes_unref(message);
     });
     webkit_user_content_manager_register_script_message_handler(content, "velith");
-    auto scripts =
-        program_.setup.page_script + page_script(page_url(program_.setup, ""), key_, state_->label);
+    auto scripts = program_.setup.page_script + page_script(page_url(program_.setup, ""), key_, link_->label);
     if (program_.setup.automation)
         scripts += program_.setup.automation->page_script;
     auto* script = webkit_user_script_new(scripts.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
@@ -169,7 +167,7 @@ void PageWindow::make_view() {
     for (const char* event : {"button-press-event", "button-release-event", "motion-notify-event",
                               "scroll-event", "enter-notify-event", "leave-notify-event"})
         on(view_, event, [this](GdkEvent* event) -> gboolean { return input_order_->keeps(event); });
-    drops_.emplace(program_.app, state_->label, GTK_WIDGET(view_));
+    drops_.emplace(program_.app, link_->label, GTK_WIDGET(view_));
 }
 
 void PageWindow::set_restart_url(std::string_view url) {
@@ -187,25 +185,25 @@ void PageWindow::reload_after_crash() {
     const auto now = std::chrono::steady_clock::now();
     std::erase_if(crashes_, [&](auto time) { return now - time > 10s; });
     crashes_.push_back(now);
-    log::error("[Window] The page of '{}' has crashed", state_->label);
+    log::error("[Window] The page of '{}' has crashed", link_->label);
     const bool keeps_crashing = crashes_.size() >= 3;
-    if (program_.setup.page_crashed && program_.setup.page_crashed(state_->label, keeps_crashing))
+    if (program_.setup.page_crashed && program_.setup.page_crashed(link_->label, keeps_crashing))
         return;
     if (!keeps_crashing) {
-        tasks::spawn([state = state_] {
+        tasks::spawn([link = link_] {
             while (!require_spare_descriptors()) // without spare ones WebKit would end the program
                 if (!tasks::wait_for(tasks::program_end(), 1s))
                     return;
             // Not a reload, which does nothing when the first load was still under way.
-            post_to_main([state] {
-                if (state->window)
-                    webkit_web_view_load_uri(state->window->view(), state->window->url_.c_str());
+            post_to_main([link] {
+                if (link->window)
+                    webkit_web_view_load_uri(link->window->view(), link->window->url_.c_str());
             });
         });
         return;
     }
     show();
-    tasks::spawn([app = program_.app, window = Window(state_)] {
+    tasks::spawn([app = program_.app, window = Window(link_)] {
         app.dialogs().ask({.kind = Question::Kind::error,
                            .title = "velith has to close",
                            .message = "Its window crashed again and again. The log tells more.",
@@ -236,7 +234,7 @@ void PageWindow::take_message(std::string_view message) {
     const LoadId load = number(parts[1]);
     const std::uint64_t call = number(parts[2]);
     if (call) {
-        if (state_->outbox->is_current(load))
+        if (link_->outbox->is_current(load))
             take_call(load, call, parts[3], parts[4]);
     } else if (parts[3] == "marker") {
         input_order_->marker_was_seen(number(parts[4]));
@@ -251,7 +249,7 @@ void PageWindow::take_message(std::string_view message) {
     } else if (parts[4].empty()) {
         begin_load(load);
     } else {
-        state_->outbox->confirm(load, number(parts[4]));
+        link_->outbox->confirm(load, number(parts[4]));
     }
 }
 
@@ -266,8 +264,8 @@ void PageWindow::note_unsaved(std::optional<std::string> losses, bool is_saving,
 
 void PageWindow::begin_load(LoadId load) {
     unsaved_ = {};
-    state_->outbox->begin_load(load);
-    program_.app.core().events.forget(*state_->outbox);
+    link_->outbox->begin_load(load);
+    program_.app.core().events.forget(*link_->outbox);
     input_order_->page_was_loaded();
 }
 
@@ -276,9 +274,9 @@ void PageWindow::take_call(LoadId load, std::uint64_t call, std::string_view com
     program_.setup.call({
         .command = std::string(command),
         .arguments = WipedString(arguments),
-        .window = Window(state_, load),
+        .window = Window(link_, load),
         .is_local = shows_own_page_,
-        .answer = [outbox = state_->outbox, load,
+        .answer = [outbox = link_->outbox, load,
                    call](Answer answer) { outbox->post_answer(load, call, answer.ok, answer.text.view()); },
     });
 }
@@ -292,7 +290,7 @@ void PageWindow::decide_navigation(WebKitPolicyDecision* decision) {
         webkit_policy_decision_download(decision);
     else if ((!program_.setup.development_server.empty() &&
               std::string_view(uri).starts_with(program_.setup.development_server)) ||
-             may_navigate(state_->label, uri))
+             may_navigate(link_->label, uri))
         webkit_policy_decision_use(decision);
     else
         webkit_policy_decision_ignore(decision);
@@ -308,14 +306,14 @@ void PageWindow::run_script() {
     // fails, the address changes back and the scripts go on.
     if (!is_at_own_address())
         return;
-    auto script = state_->outbox->next_script();
+    auto script = link_->outbox->next_script();
     if (!script)
         return;
     webkit_web_view_evaluate_javascript(view_, script->data(), static_cast<gssize>(script->size()), nullptr,
                                         nullptr, nullptr, nullptr, nullptr);
-    post_to_main([state = state_] {
-        if (state->window)
-            state->window->run_script();
+    post_to_main([link = link_] {
+        if (link->window)
+            link->window->run_script();
     });
 }
 
@@ -328,19 +326,22 @@ void PageWindow::take_keys() {
 }
 
 bool PageWindow::asks_before_it_closes() const {
-    return !program_.app.core().events.audience("window-close-requested", state_->label).empty();
+    return !program_.app.core().events.audience("window-close-requested", link_->label).empty();
 }
 
 void PageWindow::close() {
-    if (asks_before_it_closes())
-        program_.app.emit_to(state_->label, "window-close-requested", json::Value());
-    else
-        (void)Window(state_).destroy(); // not at once: this can come from the window's own queue of events
+    if (asks_before_it_closes()) {
+        input_order_->change_began(); // what follows is meant for the question
+        program_.app.emit_to(link_->label, "window-close-requested", json::Value());
+    } else {
+        (void)Window(link_).destroy(); // not at once: this can come from the window's own queue of events
+    }
 }
 
-// For a page that hangs, and so can't ask. What its window shows of the back end is there again afterwards.
+// This is for a page that hangs, and so can't ask what would be lost. Once it is loaded again, it shows the
+// same tabs and sessions, which the back end has.
 void PageWindow::offer_to_load_again() {
-    tasks::spawn([app = program_.app, window = Window(state_)] {
+    tasks::spawn([app = program_.app, window = Window(link_)] {
         const auto answer = app.dialogs().ask(
             {.kind = Question::Kind::warning,
              .title = "This window doesn't respond",
@@ -350,9 +351,9 @@ void PageWindow::offer_to_load_again() {
              .preselected = 0},
             &window);
         if (answer == 1)
-            app.post_to_main([state = window.state()] {
-                if (state->window)
-                    webkit_web_view_terminate_web_process(state->window->view());
+            app.post_to_main([link = window.link()] {
+                if (link->window)
+                    webkit_web_view_terminate_web_process(link->window->view());
             });
     });
 }

@@ -6,7 +6,7 @@
 #include "shell/logout_inhibitor.h"
 #include "shell/saved_windows.h"
 #include "shell/window_frame.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 
 #include <chrono>
 #include <string_view>
@@ -20,7 +20,7 @@ struct Program;
 // A window with its page: the GTK side, for the main thread only.
 class PageWindow {
   public:
-    PageWindow(Program& program, const WindowDefinition& definition, std::shared_ptr<WindowState> state);
+    PageWindow(Program& program, const WindowDefinition& definition, std::shared_ptr<WindowLink> link);
     PageWindow(const PageWindow&) = delete;
     ~PageWindow();
 
@@ -67,7 +67,7 @@ class PageWindow {
 
     WebKitWebView* view() const { return view_; }
 
-    const std::shared_ptr<WindowState>& state() const { return state_; }
+    const std::shared_ptr<WindowLink>& link() const { return link_; }
 
   private:
     void make_window(const WindowDefinition& definition);
@@ -88,7 +88,7 @@ class PageWindow {
     void take_title();
 
     Program& program_;
-    std::shared_ptr<WindowState> state_;
+    std::shared_ptr<WindowLink> link_;
     std::string key_;
     std::string url_;
     GtkWindow* window_ = nullptr;

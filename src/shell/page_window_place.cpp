@@ -85,7 +85,7 @@ void PageWindow::place(const WindowDefinition& definition) {
 }
 
 void PageWindow::restore_place() {
-    const auto* saved = place_ ? program_.places.find(state_->label) : nullptr;
+    const auto* saved = place_ ? program_.places.find(link_->label) : nullptr;
     if (!saved)
         return;
     place_ = fitted(*saved);
@@ -100,7 +100,7 @@ void PageWindow::restore_place() {
 void PageWindow::save_place() {
     if (!place_ || !place_->width)
         return; // never shown
-    program_.places.remember(state_->label, *place_);
+    program_.places.remember(link_->label, *place_);
     program_.places.save();
 }
 
@@ -143,14 +143,14 @@ void PageWindow::report() {
     report.size = {static_cast<std::uint32_t>(physical(frame.width)),
                    static_cast<std::uint32_t>(physical(frame.height))};
 
-    auto last = std::exchange(*state_->report.lock(), report);
+    auto last = std::exchange(*link_->report.lock(), report);
     if (!last || !report.isVisible)
         return;
     App& app = program_.app;
     if (last->size != report.size)
-        app.emit_to(state_->label, "window-resized", report.size);
+        app.emit_to(link_->label, "window-resized", report.size);
     if (last->position != report.position)
-        app.emit_to(state_->label, "window-moved", report.position);
+        app.emit_to(link_->label, "window-moved", report.position);
 }
 
 void PageWindow::show() {
@@ -254,7 +254,7 @@ void PageWindow::move(Point position) {
         gtk_window_unmaximize(window_); // a maximised window can't be moved
     gtk_window_move(window_, static_cast<int>(std::lround(position.x)),
                     static_cast<int>(std::lround(position.y)));
-    if (state_->window && !gtk_widget_get_visible(GTK_WIDGET(window_)))
+    if (link_->window && !gtk_widget_get_visible(GTK_WIDGET(window_)))
         report(); // GTK sends no event when a hidden window moves
 }
 

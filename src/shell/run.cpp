@@ -147,19 +147,19 @@ Result<Window, std::string> Program::open(const WindowDefinition& definition) {
     // The error of this check asks the user to close something, and before the first window nothing is open.
     if (!windows.empty())
         TRY(require_spare_descriptors());
-    auto state = std::make_shared<WindowState>();
-    state->label = definition.label;
-    state->outbox = std::make_shared<Outbox>([weak = std::weak_ptr(state)] {
+    auto link = std::make_shared<WindowLink>();
+    link->label = definition.label;
+    link->outbox = std::make_shared<Outbox>([weak = std::weak_ptr(link)] {
         post_to_main([weak] {
-            auto state = weak.lock();
-            if (state && state->window)
-                state->window->run_script();
+            auto link = weak.lock();
+            if (link && link->window)
+                link->window->run_script();
         });
     });
-    Window window(state);
+    Window window(link);
     app.core().windows.write()->emplace(definition.label, window);
-    windows.push_back(std::make_unique<PageWindow>(*this, definition, state));
-    state->window = windows.back().get();
+    windows.push_back(std::make_unique<PageWindow>(*this, definition, link));
+    link->window = windows.back().get();
     return window;
 }
 
@@ -170,15 +170,15 @@ void Program::remove(PageWindow& window) {
         }))
         replace_secret();
     window.save_place();
-    auto state = window.state();
-    state->window = nullptr;
-    state->outbox->begin_load(0);
-    state->report.lock()->reset();
-    app.core().events.forget(*state->outbox);
-    app.core().windows.write()->erase(state->label);
+    auto link = window.link();
+    link->window = nullptr;
+    link->outbox->begin_load(0);
+    link->report.lock()->reset();
+    app.core().events.forget(*link->outbox);
+    app.core().windows.write()->erase(link->label);
     std::erase_if(windows, [&](const auto& entry) { return entry.get() == &window; });
     if (setup.window_destroyed)
-        setup.window_destroyed(state->label);
+        setup.window_destroyed(link->label);
     if (windows.empty())
         app.exit(0);
 }

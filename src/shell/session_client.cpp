@@ -50,7 +50,7 @@ void ask(SmcConn, SmPointer data) {
         return;
     }
     front->focus();
-    tasks::spawn([&session, losses, window = Window(front->state())] {
+    tasks::spawn([&session, losses, window = Window(front->link())] {
         const auto button = session.program.app.dialogs().ask({.kind = Question::Kind::warning,
                                                                .title = "Log out without saving?",
                                                                .message = losses,

@@ -3,23 +3,22 @@
 #include "shell/channel.h"
 #include "shell/main_loop.h"
 #include "shell/page_window.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 
 namespace velith::shell {
 
-Window::Window(std::shared_ptr<WindowState> state, std::uint64_t load)
-    : state_(std::move(state)), load_(load) {}
+Window::Window(std::shared_ptr<WindowLink> link, std::uint64_t load) : link_(std::move(link)), load_(load) {}
 
 const std::string& Window::label() const {
-    return state_->label;
+    return link_->label;
 }
 
 std::stop_token Window::page_end() const {
-    return load_ == 0 ? std::stop_token() : state_->outbox->page_end(load_);
+    return load_ == 0 ? std::stop_token() : link_->outbox->page_end(load_);
 }
 
 Result<WindowReport, std::string> Window::report() const {
-    auto report = *state_->report.lock();
+    auto report = *link_->report.lock();
     if (!report)
         return Fail("the window " + label() + " is gone");
     return *report;
@@ -27,9 +26,9 @@ Result<WindowReport, std::string> Window::report() const {
 
 Result<void, std::string> Window::request(std::function<void(PageWindow&)> work) const {
     TRY(report());
-    post_to_main([state = state_, work = std::move(work)] {
-        if (state->window)
-            work(*state->window);
+    post_to_main([link = link_, work = std::move(work)] {
+        if (link->window)
+            work(*link->window);
     });
     return {};
 }
@@ -39,9 +38,9 @@ Result<void, std::string> Window::show() {
 }
 
 Result<void, std::string> Window::show_at(Point position) {
-    state_->move.lock()->position = position;
+    link_->move.lock()->position = position;
     return request([](PageWindow& window) {
-        const Point newest = window.state()->move.lock()->position;
+        const Point newest = window.link()->move.lock()->position;
         window.show_at(newest);
     });
 }
@@ -72,12 +71,12 @@ Result<void, std::string> Window::focus() {
 
 Result<void, std::string> Window::move(Point position) {
     TRY(report());
-    const auto before = std::exchange(*state_->move.lock(), {position, true});
+    const auto before = std::exchange(*link_->move.lock(), {position, true});
     if (before.is_waiting)
         return {};
     return request([](PageWindow& window) {
         const Point newest = [&] {
-            auto move = window.state()->move.lock();
+            auto move = window.link()->move.lock();
             move->is_waiting = false;
             return move->position;
         }();
@@ -131,7 +130,7 @@ Result<void, std::string> Window::destroy() {
 
 Result<void, std::string> post_to_handler(const ChannelReference& channel, std::string message) {
     TRY(channel.window.report());
-    channel.window.state()->outbox->post_message(channel.window.load(), channel.handler, message);
+    channel.window.link()->outbox->post_message(channel.window.load(), channel.handler, message);
     return {};
 }
 

@@ -75,13 +75,13 @@ struct WindowDefinition {
 };
 
 class PageWindow;
-struct WindowState;
+struct WindowLink;
 
 // A handle on one window, cheap to copy, usable from any thread. Requests are carried out by the main thread
 // in the order in which they were made, so nothing here waits. All fail once the window is gone.
 class Window {
   public:
-    explicit Window(std::shared_ptr<WindowState> state, std::uint64_t load = 0);
+    explicit Window(std::shared_ptr<WindowLink> link, std::uint64_t load = 0);
 
     const std::string& label() const;
 
@@ -117,12 +117,12 @@ class Window {
 
     Result<WindowReport, std::string> report() const;
 
-    const std::shared_ptr<WindowState>& state() const { return state_; }
+    const std::shared_ptr<WindowLink>& link() const { return link_; }
 
   private:
     Result<void, std::string> request(std::function<void(PageWindow&)> work) const;
 
-    std::shared_ptr<WindowState> state_;
+    std::shared_ptr<WindowLink> link_;
     std::uint64_t load_;
 };
 

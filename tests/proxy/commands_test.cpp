@@ -4,7 +4,7 @@
 #include "keychain/account_secrets.h"
 #include "proxy/commands/commands.h"
 #include "proxy/ws_registry.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 #include "support/comes_true.h"
 #include "support/http_server.h"
 #include "support/keys.h"
@@ -134,7 +134,7 @@ class ProxyCommands : public accounts::AccountCommands {
 
     Server server_;
     ws_proxy::Registry& sockets_ = app_.manage<ws_proxy::Registry>();
-    std::shared_ptr<shell::WindowState> page_ = std::make_shared<shell::WindowState>();
+    std::shared_ptr<shell::WindowLink> page_ = std::make_shared<shell::WindowLink>();
 };
 
 TEST_F(ProxyCommands, KeepAMintedTokenFromThePageAndSendItLater) {

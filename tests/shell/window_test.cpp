@@ -1,5 +1,5 @@
 #include "shell/window.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 
 #include <glib.h>
 #include <gtest/gtest.h>
@@ -15,14 +15,14 @@ guint next_source() {
 }
 
 TEST(Window, KeepsOnlyTheNewestMoveWhileTheMainLoopIsBusy) {
-    const auto state = std::make_shared<WindowState>();
-    state->report.lock()->emplace();
-    Window window(state);
+    const auto link = std::make_shared<WindowLink>();
+    link->report.lock()->emplace();
+    Window window(link);
     const guint before = next_source();
     for (double x = 1; x <= 50; ++x)
         ASSERT_TRUE(window.move({x, 7}));
     EXPECT_EQ(next_source() - before - 1, 1u);
-    EXPECT_EQ(state->move.lock()->position, Point(50, 7));
+    EXPECT_EQ(link->move.lock()->position, Point(50, 7));
     g_main_context_iteration(nullptr, FALSE);
 }
 

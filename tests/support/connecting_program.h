@@ -70,7 +70,7 @@ class ConnectingProgram {
 
   protected:
     TemporaryFolder folder_;
-    shell::App app_ = kept_app();
+    shell::App app_ = kept_app({.data = folder_.path()});
     shell::Window window_{nullptr};
     shell::Commands commands_;
     key_manager::AccountScope& scope_ = app_.manage<key_manager::AccountScope>();

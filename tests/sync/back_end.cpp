@@ -9,7 +9,7 @@
 #include "lib/commands.h"
 #include "lib/start_up.h"
 #include "shell/stores.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 #include "utils/files.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
@@ -58,7 +58,7 @@ int main(int count, char** arguments) {
     shell::Commands commands;
     lib::register_commands(commands);
 
-    const auto page = std::make_shared<shell::WindowState>();
+    const auto page = std::make_shared<shell::WindowLink>();
     page->label = "main";
     std::string number, name, text;
     while (std::cin >> number >> name && std::getline(std::cin, text))

@@ -177,7 +177,7 @@ export async function newDevice(context, standIn, ...args) {
 
     async open() {
       await device.guard.runGuard()
-      const { stage } = device.guard.useGuard.getState()
+      const { stage } = device.useGuard.getState()
       if (stage.name !== 'open') throw Error(`the vault isn't open: ${JSON.stringify(stage)}`)
     },
 

@@ -1,5 +1,6 @@
 // What the tests of this folder call of the page. Every device gets an instance of its own.
 export * as guard from '@/app/account/guard'
+export { useGuard } from '@/app/account/stage'
 export * as serverKeys from '@/features/account/server-keys'
 export * as signIn from '@/features/account/sign-in'
 export * as upgrade from '@/features/account/upgrade'

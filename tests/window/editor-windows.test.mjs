@@ -171,20 +171,24 @@ test('an editor keeps its cursor and its last search while another one shows', a
   await modelHasWindows(main, 1)
 })
 
-test('a busy page has saved all that was typed before its window was closed, and asks nothing', async () => {
-  fill(there.folder, { new: '' })
-  await toMain()
-  press('F5')
-  await onRow(main, there, 'new', 'F4')
-  editor = await detachedPageOf(main, 'new')
-  await inEditor(editor)
-  await pointer.moveTo(editor, '.cm-content')
-  await makeBusy(editor)
-  const typed = 'written in haste'
-  const close = ['key', 'alt+F4', 'alt+F4']
-  xdotool('mousemove_relative', 2, 2, 'type', '--delay', 5, '--args', 1, typed, 'key', 'ctrl+s', ...close)
-  await modelHasWindows(main, 1)
-  assert.equal(onServer('new'), `${typed}\n`)
+test('a busy page saves all that was typed before its window was closed', async () => {
+  for (const keys of [
+    ['ctrl+s', 'alt+F4', 'alt+F4'], // it asks nothing
+    ['--delay', 200, 'alt+F4', 'Tab', 'Tab', 'Return'], // it asks, and "Save" is pressed
+  ]) {
+    fill(there.folder, { new: '' })
+    await toMain()
+    press('F5')
+    await onRow(main, there, 'new', 'F4')
+    editor = await detachedPageOf(main, 'new')
+    await inEditor(editor)
+    await pointer.moveTo(editor, '.cm-content')
+    await makeBusy(editor)
+    const typed = 'written in haste'
+    xdotool('mousemove_relative', 2, 2, 'type', '--delay', 5, '--args', 1, typed, 'key', ...keys)
+    await modelHasWindows(main, 1)
+    assert.equal(onServer('new'), `${typed}\n`)
+  }
 })
 
 test('text that only root may write is saved after the connection was lost', async () => {

@@ -75,7 +75,8 @@ export function DialogWindow({
           }}
           onEscapeKeyDown={event => {
             if (document.activeElement?.matches('[data-takes-escape]')) return event.preventDefault()
-            // A single field is filled in again sooner than a question about it is answered.
+            // A form that was filled in asks before it closes. One with a single field doesn't, as that is typed again
+            // sooner than a question is answered.
             const fields = changedForm.current?.querySelectorAll(textFields) ?? []
             if (!onKept || fields.length < 2) return
             event.preventDefault()

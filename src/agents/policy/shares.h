@@ -6,10 +6,11 @@
 
 // A server that came into a shared folder from elsewhere, leads elsewhere than the person knows, or signs
 // agents in as a user that the person hasn't allowed, is not there for agents until the person confirms it.
-// Whoever names it is told just that.
 //
-// Where a server leads is the whole way to it, with its jump hosts and their users. What the person edits
-// themselves they know. They allow a user by sharing or confirming the server, or by signing in for an agent.
+// - Whoever names it is told just that.
+// - Where a server leads is the whole way to it, with its jump hosts and their users.
+// - What the person edits themselves they know.
+// - They allow a user by sharing or confirming the server, or by signing in for an agent.
 namespace velith::agents {
 
 inline constexpr char still_starting[] = "velith is still starting.";

@@ -203,7 +203,8 @@ Result<bool, CacheError> copy_rows(Database& damaged, Database& fresh) {
     if (has_lost_changes)
         TRY(keep_unsent_changes(fresh));
     TRY(transaction.commit());
-    // The ids of the queues are never given twice.
+    // The fresh file goes on counting where the damaged one had stopped: a queued change must never get the
+    // id of an earlier one.
     CarriedDeviceRows counted;
     for (auto& [table, last] :
          damaged.rows<std::string, std::int64_t>("SELECT name, seq FROM sqlite_sequence")

@@ -13,11 +13,14 @@
 namespace velith::ssh::known_hosts {
 
 // A host key that the person has confirmed counts for that address, that way through jump hosts and that
-// vault. One's own also counts for teams' hosts that are reached the same way. One that was confirmed without
-// jump hosts counts behind any, for the same hosts. One's own host, which nobody else can change, keeps its
-// key whichever way leads there, and a tab that is connected again keeps that of its host. Where the person
-// trusts a server's new key, the old one ends by all ways. Until such a key is there, velith sends no
-// password: not to sign in, not for sudo, not for agents.
+// vault. Until there is one, velith sends no password.
+//
+// - That goes for all passwords: those to sign in, for sudo and for agents.
+// - One's own key also counts for teams' hosts that are reached the same way.
+// - One that was confirmed without jump hosts counts behind any, for the same hosts.
+// - One's own host, which nobody else can change, keeps its key whichever way leads there.
+// - A tab that is connected again keeps the key of its host.
+// - Where the person trusts a server's new key, the old one ends by all ways.
 
 // Where a key is met: a teammate's host can have any address, and a jump host can lead from there to any
 // machine.

@@ -46,6 +46,12 @@ Result<T, AppError> step(Answer<T> answer, std::string_view operation, std::stri
                     [&](const SftpError& error) { return failed_step(operation, what, error); });
 }
 
+// Logs what the server has refused of a save that goes on without it.
+inline void warn_of(const Answer<void>& answer, std::string_view what) {
+    if (!answer)
+        log::warn("[SFTP] write_file: could not {}: {}", what, answer.error().text);
+}
+
 // For a failure after which the old file may be half written: names the new one beside it, if that is whole.
 // The reason comes last, where pages look for a lost connection.
 inline AppError half_written(const AppError& error, std::string_view whole) {

@@ -1,6 +1,8 @@
 #include "sftp/files/target.h"
 
+#include "sftp/files/check_old.h"
 #include "sftp/files/failure.h"
+#include "sftp/files/put_in_place.h"
 #include "sftp/types/mode_change.h"
 #include "utils/bytes.h"
 
@@ -14,11 +16,6 @@ namespace {
 constexpr std::string_view operation = "write_file";
 constexpr auto no_room = "The server's disk may be full";
 
-void warn_of(const Answer<void>& answer, std::string_view what) {
-    if (!answer)
-        log::warn("[SFTP] write_file: could not {}: {}", what, answer.error().text);
-}
-
 // The server may make the new file in a group that must not read it. So until that is changed, others get
 // only what both the group and all others may do.
 Attributes at_first(const FileStatus& old) {
@@ -29,61 +26,12 @@ Attributes at_first(const FileStatus& old) {
     return {.permissions = S_IRUSR | S_IWUSR | (mode & S_IRWXU) | common << 3 | common};
 }
 
-SftpError outdated(std::string_view how) {
-    return {SftpError::Kind::outdated, std::string(how)};
-}
-
 // A server can say that it has written all when only the beginning had room. It refuses what would come
 // behind that, so the last byte goes by itself.
 Answer<void> write_whole(RemoteFile& file, ByteView bytes, const std::stop_token& stop) {
     const auto last = bytes.size() - std::min(bytes.size(), 1uz);
     TRY(file.write_all(bytes.first(last), stop));
     return file.write_all(bytes.subspan(last), stop);
-}
-
-void put_back(SftpClient& sftp, const std::string& backup, const std::string& path) {
-    if (const auto restored = sftp.rename(backup, path); !restored)
-        log::error("[SFTP] write_file: could not restore the original file from its backup: {}",
-                   restored.error().text);
-}
-
-// SFTP version 3 doesn't rename onto a name that is taken. Returns the original's new path, if there was one.
-Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const std::string& path) {
-    constexpr std::string_view failure = "Failed to move the original file aside";
-    const auto present = sftp.lstat(path);
-    if (!present)
-        return std::nullopt;
-    if (present->is_dir())
-        return Fail(failed_step(operation, failure, "it is a folder"));
-    const auto backup = remote_temp_path(path);
-    const auto moved = sftp.rename(path, backup);
-    // A server that is only slow still moves the file, so it is moved back.
-    if (!moved && moved.error().kind == SftpError::Kind::timeout)
-        put_back(sftp, backup, path);
-    auto done = step(moved, operation, failure);
-    if (!done && moved.error().is_refusal())
-        return Fail(IoError{EBUSY, done.error().detail()});
-    TRY(std::move(done));
-    return backup;
-}
-
-// Gives a new file the name of the old one that it replaces. If that fails, the old one still has its name,
-// and the new one stays where it is. The code EBUSY means that no other file can take the old one's place. So
-// it is where a file is mounted, as /etc/hosts is in many containers.
-Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
-    constexpr std::string_view failure = "Failed to rename temp file to target";
-    // Replaces the file in one step where the server can: if the connection is lost between the two renames
-    // below, no file has the name.
-    if (sftp.can_replace())
-        if (const auto replaced = sftp.replace(temporary, path); replaced || !replaced.error().is_refusal())
-            return step(replaced, operation, failure);
-    const auto backup = TRY(move_aside(sftp, path));
-    const auto placed = sftp.rename(temporary, path);
-    if (backup && placed)
-        warn_of(sftp.remove(*backup), "remove the previous version");
-    else if (backup)
-        put_back(sftp, *backup, path);
-    return step(placed, operation, failure);
 }
 
 } // namespace
@@ -104,7 +52,7 @@ Answer<void> Target::open() {
     const auto& old = wish_.old;
     const auto may_hold = [&](const Stamp& text) { return old && text.may_be_of(old->stamp()); };
     if (wish_.expected && !may_hold(*wish_.expected) && !may_hold(text_))
-        TRY(check_old()); // so that nothing large is sent in vain
+        TRY(check_old(*sftp_, wish_, text_)); // so that nothing large is sent in vain
     if (old && (wish_.is_for_old_itself || sftp_->keeps_names()))
         return open_old_itself();
     // An emptied file is often a log that a program holds open: if a new file took its place, the disk would
@@ -159,7 +107,7 @@ Pending<RemoteFile> Target::begin_open_new() {
 
 // Where the user may write the old file, but no other one can have its place.
 Answer<void> Target::open_old_itself() {
-    TRY(check_old());
+    TRY(check_old(*sftp_, wish_, text_));
     const auto now = TRY(sftp_->lstat(wish_.path, wish_.stop));
     if (!now.is_regular())
         return Fail(SftpError{SftpError::Kind::status, "It is not a regular file", StatusCode::failure});
@@ -343,43 +291,6 @@ bool Target::has_only_beginning() const {
            as_text(wish_.text).starts_with(as_text(*there));
 }
 
-// Fails if the old file has another text by now than its writer knows. Called right before it goes.
-Answer<void> Target::check_old() const {
-    if (!wish_.expected)
-        return {};
-    const auto now = sftp_->lstat(wish_.path, wish_.stop);
-    if (!now)
-        return Fail(now.error().is(StatusCode::no_such_file) ? outdated(local_fs::gone_meanwhile)
-                                                             : now.error());
-    const auto file = status_from(*now).stamp();
-    const auto read = [&] { return now->is_regular() ? digest_of_old(file.size) : std::nullopt; };
-    // What can't be read may still be the old text, but doesn't count as the new one.
-    const auto read_or_differ = [&] { return read().value_or("unreadable"); };
-    if (wish_.expected->is_of(file, read) || text_.is_of(file, read_or_differ))
-        return {};
-    return Fail(outdated(local_fs::changed_meanwhile));
-}
-
-// Nothing if it can't be read.
-std::optional<std::string> Target::digest_of_old(std::uint64_t size) const {
-    auto file = sftp_->open(wish_.path, OpenMode::read, {}, wish_.stop);
-    if (!file)
-        return std::nullopt;
-    file->expect_size(size);
-    Sha256 digest;
-    Bytes buffer(longest_sent_at_once);
-    for (std::uint64_t total = 0;;) {
-        const auto count = file->read(buffer, wish_.stop);
-        if (!count)
-            return std::nullopt;
-        digest.add(ByteView(buffer).first(*count));
-        // If it is longer than both texts, it has changed, and an odd server's may have no end.
-        if (*count == 0 || (total += *count) > std::max(wish_.expected->size, text_.size))
-            return digest.finish();
-        wish_.on_progress();
-    }
-}
-
 Result<bool, AppError> Target::finish() {
     if (!lies_beside()) {
         if (whole_.empty())
@@ -397,7 +308,7 @@ Result<bool, AppError> Target::finish() {
         if (auto file = sftp_->open(path_, OpenMode::read, {}, wish_.stop))
             if (auto giving = begin_permissions(*file))
                 warn_of(giving(wish_.stop), "restore the original mode");
-    TRY(step(check_old(), operation, "Failed to replace the old file"));
+    TRY(step(check_old(*sftp_, wish_, text_), operation, "Failed to replace the old file"));
     const auto placed = put_in_place(*sftp_, path_, wish_.path);
     if (placed)
         return true;

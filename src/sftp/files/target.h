@@ -114,8 +114,6 @@ class Target {
     void note_owner();
     Answer<bool> open_for_owner();
     Pending<void> begin_permissions(RemoteFile& file) const;
-    Answer<void> check_old() const;
-    std::optional<std::string> digest_of_old(std::uint64_t size) const;
 
     SftpClient* sftp_;
     std::string path_;

@@ -2,11 +2,10 @@
 
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
-#include "sftp/transfer/copying.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/failures.h"
+#include "sftp/transfer/going_on.h"
 #include "utils/id.h"
 
-#include <fcntl.h>
 #include <fmt/core.h>
 
 namespace velith::sftp {
@@ -61,13 +60,6 @@ JobConflictPayload question(const JobRun& run, const FileStatus& replaced, bool 
     };
 }
 
-Result<void, AppError> require_answer(const Found& found) {
-    if (found || !found.error().unanswered)
-        return {};
-    return Fail(
-        failed_step("conflict_preflight", "Failed to open remote file", found.error().unanswered->text));
-}
-
 // Otherwise it is a folder that couldn't be read when the transfer of the one above it began, or nothing, and
 // the attempt to open it tells why.
 Result<bool, Ending> is_file_to_copy(JobRun& run) {
@@ -84,72 +76,6 @@ Result<bool, Ending> is_file_to_copy(JobRun& run) {
         return Fail(Ending("Directory transfer not supported yet."));
     if (const auto itself = status_of(run, source, Links::keep); !itself || itself->kind != Kind::folder)
         return Fail(Ending("A link to a folder is left out: " + source.path));
-    return false;
-}
-
-// Whether an interrupted run that this queue doesn't know any more can have left this half. With the two
-// policies named here, it would pass for a complete file.
-//
-// What is older than its source can be a complete copy of what that was before, such as a log that has grown,
-// and must stay. Only a failed download is dated a second before its source, which some disks round to two.
-// And people take away the end of a file too, such as a key from a list of keys. So any other half ends with
-// a whole block of the disk.
-//
-// An empty file that is newer than its source can also be a program's, which writes it later. So it must have
-// been made while an ended velith made files. Whoever empties a file gives it a new date too, but leaves that
-// of its last reading. And a copy that had not reached the disk when the power failed is empty, but has its
-// source's date.
-bool may_be_left(const JobRun& run, const FileStatus& there, ConflictPolicy policy) {
-    constexpr std::uint64_t block = 4096;
-    if (there.size >= run.source.size)
-        return false;
-    const bool are_dated = run.source.modified && there.modified;
-    const auto age = are_dated ? *run.source.modified - *there.modified : 0;
-    if (age > 0)
-        return policy == ConflictPolicy::Skip && age <= 2 &&
-               run.job.direction == SftpTransferDirection::Download;
-    const bool is_somebodys =
-        there.size == 0 && age < 0 &&
-        (there.accessed != there.modified || !run.new_files_note.covers(*there.modified));
-    return (policy == ConflictPolicy::Skip || policy == ConflictPolicy::OverwriteIfNewer) &&
-           there.size % block == 0 && !is_somebodys;
-}
-
-bool may_write(JobRun& run, const End& file) {
-    return file.is_remote ? run.sftp->open(file.path, OpenMode::write, {}, run.stalled).has_value()
-                          : open_local(file.path, O_WRONLY).has_value();
-}
-
-// Whether the destination is the beginning of the source that an interrupted run has left. Since disk images
-// can differ in their middle alone, all of it is compared, unless it is just as this queue has left it.
-//
-// An empty file can also be a new log that a program holds open. So the text goes into that file, not into
-// another in its place, and one that the user may not write is left alone.
-Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
-    const auto size = there.size;
-    const bool is_known = run.has_left_half();
-    if (!is_known && !may_be_left(run, there, policy))
-        return false;
-    if (there.kind == Kind::regular && size <= run.source.size) {
-        const auto compare = is_known && run.is_as_left(there) ? Compare::ends : Compare::all;
-        const auto target = destination_of(run.job);
-        if (size == 0 && (is_known || may_write(run, target))) {
-            run.set_owns_destination(true, !is_known);
-            return true;
-        }
-        if (size > 0 && has_half(run, {.size = size, .written_path = target.path}, compare)) {
-            if (compare == Compare::all)
-                run.note_half(target.path, size); // the run that has left it couldn't, or is long forgotten
-            return true;
-        }
-        if (run.cancel.stop_requested())
-            return Fail(JobStatus::Cancelled);
-        // If the connection is lost, nothing tells what is there.
-        TRY(require_answer(remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled)));
-    }
-    // Somebody can have put another file in its place, which is asked about like any other.
-    if (is_known)
-        run.set_owns_destination(false);
     return false;
 }
 
@@ -189,7 +115,7 @@ Result<Found, Ending> conflict_preflight(JobRun& run) {
     const auto found = status_of(run, destination_of(run.job), Links::keep);
     if (!found) {
         if (!found.error().unanswered) // what an earlier run has written into is gone
-            run.set_owns_destination(false);
+            set_owns_destination(run, false);
         if (!run.is_save) // whoever has agreed to lose the file loses nothing more
             run.expected.reset();
         return found;

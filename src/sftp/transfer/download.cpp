@@ -2,7 +2,7 @@
 
 #include "local_fs/replacing.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/going_on.h"
 #include "utils/files.h"
 #include "utils/free_space.h"
 
@@ -26,7 +26,7 @@ struct LocalTarget {
 
 // Opens what an earlier run has left, to go on behind it.
 std::optional<LocalTarget> open_half(JobRun& run) {
-    const auto half = run.half();
+    const auto half = half_of(run);
     const auto found = half ? local_status(half->written_path, Links::keep) : Fail(NoStatus{});
     if (!found || found->kind != FileStatus::Kind::regular || found->size != half->size ||
         !has_half(run, *half))
@@ -73,15 +73,15 @@ Result<LocalTarget, AppError> open_target(JobRun& run, const Found& found) {
 
 // Leaves what has arrived to the next try, or removes it.
 void give_up(JobRun& run, const LocalTarget& target, bool is_wanted) {
-    if (!is_wanted && run.may_remove(target.path)) {
+    if (!is_wanted && may_remove(run, target.path)) {
         if (::unlink(target.path.c_str()) == 0)
-            run.set_owns_destination(false);
+            set_owns_destination(run, false);
         return;
     }
     // It must not pass for a newer file than its source.
     if (run.source.modified)
         (void)set_modified(target.file.get(), *run.source.modified - 1);
-    run.note_half(target.path, target.size);
+    note_half(run, target.path, target.size);
 }
 
 // A copy keeps its source's date, by which people and "Overwrite if newer" tell which of the two is newer. It
@@ -139,10 +139,10 @@ Result<void, AppError> execute_job_download(JobRun& run, const Found& found) {
     auto target = half ? *std::move(half) : TRY(open_target(run, found));
     const bool replaces = target.path != run.job.localPath;
     if (!replaces)
-        run.set_owns_destination(true);
+        set_owns_destination(run, true);
     source.start_at(target.size);
     run.report_kept(target.size);
-    run.forget_half();
+    forget_half(run);
 
     bool is_disk_at_fault = false;
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
@@ -163,7 +163,7 @@ Result<void, AppError> execute_job_download(JobRun& run, const Found& found) {
         return Fail(wants_removal(run) ? cancellation("Transfer cancelled") : copied.error());
     }
     TRY(finish(run, target));
-    run.set_owns_destination(false);
+    set_owns_destination(run, false);
     log::info("[SFTP Queue] Download job {} completed ({} bytes)", run.job.jobId, target.size);
     return {};
 }

@@ -1,5 +1,6 @@
 #include "sftp/transfer/failures.h"
 
+#include "sftp/files/failure.h"
 #include "utils/text.h"
 
 namespace velith::sftp {
@@ -22,6 +23,13 @@ bool is_timed_out(const AppError& error) {
 
 AppError through_link(std::string_view transfer, std::string_view link) {
     return AppError::InvalidInput(fmt::format("Refusing to {} through a symbolic link: {}", transfer, link));
+}
+
+Result<void, AppError> require_answer(const Found& found) {
+    if (found || !found.error().unanswered)
+        return {};
+    return Fail(
+        failed_step("conflict_preflight", "Failed to open remote file", found.error().unanswered->text));
 }
 
 IoError as_io_error(const SftpError& error) {

@@ -1,54 +1,55 @@
 #include "sftp/transfer/halves.h"
 
-#include "sftp/transfer/copying.h"
-
 #include <algorithm>
-#include <fcntl.h>
 
 namespace velith::sftp {
 
-namespace {
+const Half* Halves::find(const HalfPlace& place) const {
+    const auto found = halves_.find(place);
+    return found == halves_.end() ? nullptr : &found->second;
+}
 
-bool has_equal_piece(JobRun& run, const std::string& local_path, const std::string& remote_path,
-                     std::uint64_t start, std::uint64_t length) {
-    const auto here = open_local(local_path, O_RDONLY);
-    auto there = run.open_to_read(remote_path);
-    if (!here || !there || ::lseek(here->get(), static_cast<off_t>(start), SEEK_SET) < 0)
-        return false;
-    there->expect_size(start + length);
-    there->start_at(start);
-    for (Bytes ours, theirs;;) {
-        ours.resize(std::min<std::uint64_t>(length, buffer_size));
-        theirs.resize(ours.size());
-        if (read_local(*here, ours) != ours.size() || there->read(theirs, run.stalled) != theirs.size() ||
-            ours != theirs)
+void Halves::note(const HalfPlace& place, Half half) {
+    auto& known = halves_[place];
+    // Where a run went on with an earlier one's half, that can still be the longer of the two.
+    half.most = std::max(half.most, known.most);
+    known = std::move(half);
+}
+
+void Halves::forget(const HalfPlace& place) {
+    halves_.erase(place);
+}
+
+void Halves::note_found(const HalfPlace& place, bool was_there) {
+    if (was_there)
+        found_files_.insert(place);
+    else
+        found_files_.erase(place);
+}
+
+bool Halves::was_found(const HalfPlace& place) const {
+    return found_files_.contains(place);
+}
+
+std::optional<std::time_t> Halves::last_empty() const {
+    std::optional<std::time_t> last_empty;
+    for (const auto& [place, half] : halves_)
+        if (half.size == 0 && half.written_path == place.second.path)
+            last_empty = std::max(last_empty, std::optional(half.noted));
+    return last_empty;
+}
+
+std::vector<std::string> Halves::take_hidden(const std::set<End>& wanted) {
+    std::vector<std::string> left;
+    std::erase_if(halves_, [&](const auto& entry) {
+        const auto& [place, half] = entry;
+        const auto& destination = place.second;
+        if (destination.is_remote || half.written_path == destination.path || wanted.contains(destination))
             return false;
-        run.activity.touch();
-        length -= ours.size();
-        if (length == 0 || !go_on(run))
-            return length == 0;
-    }
-}
-
-} // namespace
-
-bool has_half(JobRun& run, const Half& half, Compare compare) {
-    const auto length = std::min<std::uint64_t>(half.size, 32 * 1024);
-    const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
-    const auto& here = is_upload ? run.job.localPath : half.written_path;
-    const auto& there = is_upload ? half.written_path : run.job.remotePath;
-    return length > 0 && has_equal_piece(run, here, there, 0, length) &&
-           has_equal_piece(run, here, there, half.size - length, length) &&
-           (compare == Compare::ends || has_equal_piece(run, here, there, 0, half.size));
-}
-
-void drop_half(JobRun& run) {
-    const auto half = run.half();
-    const auto destination = destination_of(run.job);
-    if (half && half->written_path != destination.path)
-        destination.is_remote ? (void)run.sftp->remove(half->written_path, run.stalled)
-                              : (void)::unlink(half->written_path.c_str());
-    run.forget_half();
+        left.push_back(half.written_path);
+        return true;
+    });
+    return left;
 }
 
 } // namespace velith::sftp

@@ -44,51 +44,6 @@ void JobRun::close_what_is_open_ahead() {
                [](const LineRecord& now) { return now.held == 0; });
 }
 
-HalfPlace JobRun::half_place() const {
-    const auto destination = destination_of(job);
-    return {destination.is_remote ? session_client->server() : "", destination};
-}
-
-std::optional<Half> JobRun::half() {
-    const auto state = queue->lock();
-    const auto found = state->halves.find(half_place());
-    if (found == state->halves.end())
-        return std::nullopt;
-    auto half = found->second;
-    if (half.source_path != source_of(job).path || half.source.size != source.size ||
-        half.source.modified != source.modified)
-        half.size = half.most = 0;
-    return half;
-}
-
-void JobRun::note_half(const std::string& path, std::uint64_t size, std::uint64_t most) {
-    const auto state = queue->lock();
-    if (stalled.stop_requested())
-        return;
-    auto& half = state->halves[half_place()];
-    // Where this run went on with an earlier one's half, that can still be the longer of the two.
-    half = {source_of(job).path, source, size, path, std::max({size, most, half.most}), read_back};
-}
-
-void JobRun::forget_half() {
-    const auto state = queue->lock();
-    if (!stalled.stop_requested())
-        state->halves.erase(half_place());
-}
-
-bool JobRun::has_left_half() {
-    const auto left = half();
-    return owns_destination || (left && left->written_path == destination_of(job).path);
-}
-
-bool JobRun::is_as_left(const FileStatus& there) {
-    const auto left = half();
-    if (!left || there.size < left->size || there.size > left->most)
-        return false;
-    // A whole file that somebody has changed since has another date.
-    return there.size < source.size || there.modified == source.modified;
-}
-
 void JobRun::report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked) {
     {
         const auto state = queue->lock();
@@ -112,33 +67,11 @@ void JobRun::report_kept(std::uint64_t size) {
     report_progress(size, read_back ? std::optional(read_back->size) : std::nullopt);
 }
 
-void JobRun::set_owns_destination(bool owns, bool was_there) {
-    owns_destination = owns;
-    const auto state = queue->lock();
-    if (auto* stored = state->find(job.jobId))
-        stored->owns_destination = owns;
-    if (was_there)
-        state->found_files.insert(half_place());
-    else if (!owns)
-        state->found_files.erase(half_place());
-}
-
-bool JobRun::may_remove(const std::string& path) const {
-    return path != destination_of(job).path || !queue->lock()->found_files.contains(half_place());
-}
-
 void JobRun::forbid_stopping() {
     cancel = {};
     const auto state = queue->lock();
     if (!stalled.stop_requested())
         state->cancel_tokens.at(job.jobId) = std::stop_source(std::nostopstate);
-}
-
-void JobRun::begin_old_file() {
-    set_owns_destination(true, true);
-    const auto state = queue->lock();
-    if (auto* stored = state->find(job.jobId))
-        stored->record.conflictPolicy = ConflictPolicy::Overwrite;
 }
 
 bool JobRun::claim_destination(const std::string& path) {

@@ -1,10 +1,26 @@
 #pragma once
 
+#include "error/app_error.h"
 #include "sftp/client/client.h"
 #include "sftp/transfer/queue_state.h"
 #include "sftp/transfer/stall_watchdog.h"
 
 namespace velith::sftp {
+
+// How a run ends.
+struct Ending {
+    Ending(JobStatus status = JobStatus::Completed) : status(status) {}
+
+    Ending(std::string message) : status(JobStatus::Failed), message(std::move(message)) {}
+
+    Ending(const AppError& error) : Ending(error.display()) {}
+
+    Ending(JobConflictPayload question) : status(JobStatus::Conflict), question(std::move(question)) {}
+
+    JobStatus status;
+    std::optional<std::string> message;
+    std::optional<JobConflictPayload> question; // for the user
+};
 
 // One run of a job, and all that it needs for that.
 struct JobRun {
@@ -29,32 +45,12 @@ struct JobRun {
 
     void close_what_is_open_ahead();
 
-    HalfPlace half_place() const;
-    // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a
-    // download's source can be another server's.
-    std::optional<Half> half();
-    // Remembers for the next run how many bytes this one has copied, and where to. There may be more, up to
-    // `most`.
-    void note_half(const std::string& path, std::uint64_t size, std::uint64_t most = 0);
-    void forget_half();
-    // Whether an earlier run has left its half at the destination itself. Somebody can have replaced it
-    // since.
-    bool has_left_half();
-    // Whether what lies there has the size with which an earlier run can have left it.
-    bool is_as_left(const FileStatus& there);
-
     // `checked` is how much of the copy was read back so far.
     void report_progress(std::uint64_t transferred, std::optional<std::uint64_t> checked = {});
     // Tells how many bytes an earlier run has transferred, behind which this one goes on.
     void report_kept(std::uint64_t size);
-    // What was there before a transfer isn't removed by it.
-    void set_owns_destination(bool owns, bool was_there = false);
-    bool may_remove(const std::string& path) const;
     // The old file itself is open to be written, and nobody stops half-way through it.
     void forbid_stopping();
-    // The new text is going to be written into it. If that fails, a retry makes it whole, however new it is
-    // by then.
-    void begin_old_file();
     // Makes the path the job's destination. False when another job has it.
     bool claim_destination(const std::string& path);
 

@@ -21,15 +21,7 @@ void remove_left_halves(const SharedQueueState& queue) {
         if (!state->is_shut_down)
             for (const auto& [id, job] : state->jobs)
                 wanted.insert(destination_of(job.record));
-        std::erase_if(state->halves, [&](const auto& entry) {
-            const auto& [place, half] = entry;
-            const auto& destination = place.second;
-            if (destination.is_remote || half.written_path == destination.path ||
-                wanted.contains(destination))
-                return false;
-            left.push_back(half.written_path);
-            return true;
-        });
+        left = state->halves.take_hidden(wanted);
     }
     for (const auto& path : left)
         ::unlink(path.c_str());
@@ -183,17 +175,23 @@ void TransferQueue::remove_waiting_copy(const StoredJob& job) {
     if (!sftp)
         return;
     const auto state = state_->lock();
-    const auto copy = state->halves.find({sftp->server(), destination});
+    const HalfPlace place{sftp->server(), destination};
+    const auto* copy = state->halves.find(place);
     // The same file may have been sent twice, and the other job write its copy now.
     const bool is_in_use =
         std::ranges::find(state->transfer_slots, destination, destination_of) != state->transfer_slots.end();
-    if (copy == state->halves.end() || copy->second.written_path == destination.path || is_in_use)
+    if (!copy || copy->written_path == destination.path || is_in_use)
         return;
-    tasks::spawn([queue = state_, sftp, copy = state->halves.extract(copy)]() mutable {
-        const auto removed = sftp->remove(copy.mapped().written_path);
-        if (!removed && !removed.error().is_refusal()) // the next session's job can go on with it
-            queue->lock()->halves.insert(std::move(copy));
+    tasks::spawn([queue = state_, sftp, place, copy = *copy] {
+        const auto removed = sftp->remove(copy.written_path);
+        if (removed || removed.error().is_refusal())
+            return;
+        // The next session's job can go on with it, unless another one has left its own meanwhile.
+        const auto state = queue->lock();
+        if (!state->halves.find(place))
+            state->halves.note(place, copy);
     });
+    state->halves.forget(place);
 }
 
 Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id, ConflictPolicy policy) {

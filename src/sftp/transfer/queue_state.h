@@ -1,14 +1,13 @@
 #pragma once
 
 #include "sftp/files/file_status.h"
+#include "sftp/transfer/halves.h"
 #include "sftp/transfer/look_ahead.h"
 #include "sftp/transfer/new_files_note.h"
 #include "sftp/transfer/scheduler.h"
 #include "shell/app.h"
 #include "utils/guarded.h"
-#include "utils/sha256.h"
 
-#include <set>
 #include <unordered_map>
 
 namespace velith::sftp {
@@ -27,30 +26,6 @@ struct StoredJob {
     // it. Set by the first answer only: a log that grows all the time would be asked about without end.
     std::optional<Stamp> expected;
     bool has_agreed = false;
-};
-
-// The address of the server that has the half, empty for this computer, and the file that it is to become. So
-// after a lost session the next one's jobs go on with its halves, but another server's files are never taken
-// for them.
-using HalfPlace = std::pair<std::string, End>;
-
-// How much of an uploaded copy was read back to check it. The next run goes on behind that while the copy is
-// the same.
-struct ReadBack {
-    Sha256 digest;
-    std::uint64_t size = 0;
-    Stamp copy; // as it was then
-};
-
-// The beginning of a file that a job had copied when it failed.
-struct Half {
-    std::string source_path;
-    FileStatus source; // as it was then
-    std::uint64_t size = 0;
-    std::string written_path;
-    std::uint64_t most = 0;                 // of what was under way too, some may have arrived
-    std::optional<ReadBack> read_back = {}; // before the connection was lost
-    std::time_t noted = std::time(nullptr);
 };
 
 // An upload that brings what another program has saved to the server.
@@ -99,9 +74,7 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<End, std::string> given_names;
-    std::map<HalfPlace, Half> halves;
-    // Files that were there before the jobs that write into them. No job removes them.
-    std::set<HalfPlace> found_files;
+    Halves halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

@@ -2,7 +2,7 @@
 
 #include "sftp/files/target.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/going_on.h"
 
 #include <algorithm>
 #include <ctime>
@@ -36,7 +36,7 @@ bool is_as_read_back(const JobRun& run, const Half& half) {
 // What an earlier run has left on the server, if it is still the beginning of the source.
 std::optional<Target::Wish::Part> find_part(JobRun& run, bool has_old) {
     const auto& path = run.job.remotePath;
-    auto half = run.half();
+    auto half = half_of(run);
     if (half && has_half(run, *half)) {
         if (half->read_back && is_as_read_back(run, *half))
             run.read_back = std::move(half->read_back);
@@ -74,34 +74,34 @@ Result<Target, AppError> open_target(JobRun& run, const Descriptor& source, cons
     if (written == path)
         run.new_files_note.write();
     const bool is_known = found || !found.error().unanswered;
-    if (is_known && !run.half()) // so that the next run knows what this one has made and can't remove
-        run.note_half(written, 0);
+    if (is_known && !half_of(run)) // so that the next run knows what this one has made and can't remove
+        note_half(run, written, 0);
     auto target = run.with_free_handles([&] { return Target::open(*run.sftp, wish); });
     if (target) {
         if (!target->lies_beside())
-            run.set_owns_destination(true);
+            set_owns_destination(run, true);
         return *std::move(target);
     }
     const auto& error = target.error();
     const auto failure = failed_step(in_upload, not_created, error);
     if (!found && error.is_refusal()) {
-        run.forget_half();
+        forget_half(run);
         if (remote_status(*run.sftp, path, Links::keep, run.stalled))
             return Fail(IoError{EEXIST, failure.detail()});
     }
     // A server whose answer comes too late has made the file all the same. If it is unknown what was there
     // before, the file may be somebody else's.
     if (!found && !error.is_refusal() && is_known)
-        run.set_owns_destination(true);
+        set_owns_destination(run, true);
     return Fail(failure);
 }
 
 void remove(JobRun& run, Target& target) {
-    if (!run.may_remove(target.path()) || !target.remove())
+    if (!may_remove(run, target.path()) || !target.remove())
         return;
-    run.forget_half();
+    forget_half(run);
     if (!target.lies_beside())
-        run.set_owns_destination(false);
+        set_owns_destination(run, false);
 }
 
 // Leaves what has arrived to the next try. Beside an old file nobody would see it, and it may be what has
@@ -110,7 +110,7 @@ void remove(JobRun& run, Target& target) {
 void leave(JobRun& run, Target& target, std::uint64_t size) {
     if (target.is_old_itself())
         return;
-    run.note_half(target.path(), size, target.sent());
+    note_half(run, target.path(), size, target.sent());
     const bool is_empty = size == 0 && !run.stalled.stop_requested();
     if (target.lies_beside() || is_empty)
         remove(run, target);
@@ -227,12 +227,12 @@ Result<bool, AppError> send_and_read_back(JobRun& run, const Descriptor& source,
 }
 
 AppError differs(JobRun& run, Target& target) {
-    if (!target.is_old_itself() && run.may_remove(target.path())) {
+    if (!target.is_old_itself() && may_remove(run, target.path())) {
         remove(run, target);
         return IoError::other("Hash mismatch after upload");
     }
     // Somebody can have saved the old file just after this upload, and that isn't to be lost.
-    run.set_owns_destination(false);
+    set_owns_destination(run, false);
     return target.told(
         failed_step(in_upload, "Failed to check the copy",
                     "the server's file is not what was sent. Somebody may have changed it meanwhile"));
@@ -249,7 +249,7 @@ Result<bool, AppError> finish(JobRun& run, Target& target) {
     if (!is_done && !waits)
         leave(run, target, target.text().size);
     else if (waits || !*is_done)
-        run.note_half(written, target.text().size);
+        note_half(run, written, target.text().size);
     if (!is_done)
         return Fail(target.told(is_done.error()));
     return is_done;
@@ -264,7 +264,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
     auto target = TRY(open_target(run, source, found));
     for (bool is_done = false; !is_done;) {
         if (target.is_old_itself())
-            run.begin_old_file();
+            begin_old_file(run);
         const auto is_equal = send_and_read_back(run, source, target);
         if (!is_equal && go_on(run) && target.turn_to_old())
             continue;
@@ -274,7 +274,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
             if (target.kept() == 0)
                 return Fail(differs(run, target));
             // What an earlier run had sent may have been changed since, or be another file's.
-            run.note_half(target.path(), 0);
+            note_half(run, target.path(), 0);
             return execute_job_upload(run, found);
         }
         // What was read while a program saved once more is a mixture of both saves.
@@ -285,8 +285,8 @@ Result<void, AppError> execute_job_upload(JobRun& run, const Found& found) {
         is_done = TRY(finish(run, target));
     }
     run.uploaded = target.text();
-    run.forget_half();
-    run.set_owns_destination(false);
+    forget_half(run);
+    set_owns_destination(run, false);
     log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, run.source.size);
     return {};
 }

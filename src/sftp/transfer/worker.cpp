@@ -6,7 +6,7 @@
 #include "sftp/transfer/download.h"
 #include "sftp/transfer/failures.h"
 #include "sftp/transfer/folder_jobs.h"
-#include "sftp/transfer/halves.h"
+#include "sftp/transfer/going_on.h"
 #include "sftp/transfer/upload.h"
 #include "utils/log.h"
 
@@ -180,10 +180,7 @@ void end_note_of_new_files(const SharedQueueState& queue) {
     auto state = queue->lock();
     if (!state->transfer_slots.empty() || next_job(*state))
         return;
-    std::optional<std::time_t> last_empty;
-    for (const auto& [place, half] : state->halves)
-        if (half.size == 0 && half.written_path == place.second.path)
-            last_empty = std::max(last_empty, std::optional(half.noted));
+    const auto last_empty = state->halves.last_empty();
     const auto note = state->new_files_note;
     state.unlock(); // the disk may be slow. If a job starts right now, its next file is noted again
     note.end(last_empty);

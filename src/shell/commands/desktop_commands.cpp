@@ -49,8 +49,8 @@ Result<void, std::string> write_log(Window& window, std::uint8_t level, const st
 template <void (PageWindow::*work)()>
 Result<void, std::string> for_each_window(App& app) {
     for (const auto& label : app.labels())
-        if (auto window = app.window(label); window && window->state()->window)
-            (window->state()->window->*work)();
+        if (auto window = app.window(label); window && window->link()->window)
+            (window->link()->window->*work)();
     return {};
 }
 

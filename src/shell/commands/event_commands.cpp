@@ -1,7 +1,7 @@
 #include "shell/app_core.h"
 #include "shell/commands.h"
 #include "shell/shell_commands.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 
 namespace velith::shell {
 
@@ -15,7 +15,7 @@ struct EventTarget {
 BOOST_DESCRIBE_STRUCT(EventTarget, (), (kind, label))
 
 Events::Page page_of(const Window& window) {
-    return {window.state()->outbox, window.load()};
+    return {window.link()->outbox, window.load()};
 }
 
 Result<std::uint32_t, std::string> listen(App& app, Window& window, const std::string& event,

@@ -36,19 +36,19 @@ Result<void, std::string> start_dragging(Window& window) {
 
 Result<void, std::string> note_unsaved(Window& window, const std::optional<std::string>& losses,
                                        bool is_saving, bool is_working) {
-    if (auto* page = window.state()->window)
+    if (auto* page = window.link()->window)
         page->note_unsaved(losses, is_saving, is_working);
     return {};
 }
 
 // Also of a window whose page hangs: it told before.
 Result<bool, std::string> has_unsaved(App& app, Window& caller, const Label& label) {
-    const auto* page = TRY(chosen(app, caller, label)).state()->window;
+    const auto* page = TRY(chosen(app, caller, label)).link()->window;
     return page && page->losses();
 }
 
 Result<bool, std::string> is_working(App& app, Window& caller, const Label& label) {
-    const auto* page = TRY(chosen(app, caller, label)).state()->window;
+    const auto* page = TRY(chosen(app, caller, label)).link()->window;
     return page && page->is_working();
 }
 

@@ -213,24 +213,16 @@ class Announcement {
     std::vector<std::string> ids_;
 };
 
-} // namespace
-
-KeyParsing KeyParsing::usual() {
-    return {ssh::keys::parse_private_key, tasks::parallel, ssh::keys::TeamPreparseLedger::global(),
-            system_time()};
-}
-
-Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings& keyrings,
-                                                                  const std::vector<EncryptedRecord>& records,
-                                                                  bool skip_parsing,
-                                                                  const KeyParsing& parsing) {
-    constexpr std::string_view task = "vm_load_key_entries";
-    log::info("[VaultManager] {}: Bulk loading {} SSH keys (parsing: {})", task, records.size(),
-              skip_parsing ? "skipped" : "enabled");
-    std::vector<BulkLoadResult> results;
+struct KeyLoad {
+    std::vector<BulkLoadResult> results; // in the end one for each key
     OpenedEntries on_security_keys;
     OpenedEntries keys;
-    Milliseconds parse_time{0};
+};
+
+KeyLoad open_keys(std::string_view task, const Keyrings& keyrings,
+                  const std::vector<EncryptedRecord>& records) {
+    KeyLoad load;
+    auto& [results, on_security_keys, keys] = load;
     for (const auto& record : records) {
         std::uint64_t drops = 0;
         {
@@ -257,44 +249,70 @@ Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings
         }
     }
     log::info("[VaultManager] {}: Phase 1 complete - {} keys to parse in parallel", task, keys.size());
+    return load;
+}
 
+// Gives the time that it took. The announcement lasts until the keys are stored.
+Result<Milliseconds, std::string> parse_keys(std::string_view task, const Keyrings& keyrings,
+                                             OpenedEntries& keys, const KeyParsing& parsing,
+                                             std::optional<Announcement>& announcement) {
+    auto costly = take_out_costly(keys, parsing, keyrings.vault);
+    if (!costly.empty())
+        log::info("[VaultManager] {}: {} keys over the key-derivation budget, parsed on first use", task,
+                  costly.size());
+    announcement.emplace(keyrings.vault, keys);
+    log::info("[VaultManager] {}: worker thread pool - {} threads available", task,
+              std::thread::hardware_concurrency());
+    const auto start = parsing.clock.monotonic();
+    try {
+        parsing.parallel(keys.size(), [&](std::size_t i) { parse_key(keys[i], parsing); });
+    } catch (const std::exception& fault) {
+        return Fail(fmt::format("Parallel parsing task failed: {}", fault.what()));
+    }
+    const auto parse_time = since(start, parsing.clock);
+    log::info("[VaultManager] {}: Phase 2 complete - parsed {} keys in {} (parallel)", task, keys.size(),
+              parse_time);
+    std::ranges::move(costly, std::back_inserter(keys));
+    return parse_time;
+}
+
+void store_keys(const Keyrings& keyrings, KeyLoad& load, std::optional<Announcement>& announcement) {
+    const auto manager = keyrings.vault.lock();
+    for (auto* entries : {&load.on_security_keys, &load.keys})
+        for (auto& entry : *entries)
+            load.results.push_back(store_unless_dropped(*manager, std::move(entry)));
+    if (announcement) {
+        manager->end_all_parsing();
+        announcement->has_ended();
+    }
+}
+
+} // namespace
+
+KeyParsing KeyParsing::usual() {
+    return {ssh::keys::parse_private_key, tasks::parallel, ssh::keys::TeamPreparseLedger::global(),
+            system_time()};
+}
+
+Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings& keyrings,
+                                                                  const std::vector<EncryptedRecord>& records,
+                                                                  bool skip_parsing,
+                                                                  const KeyParsing& parsing) {
+    constexpr std::string_view task = "vm_load_key_entries";
+    log::info("[VaultManager] {}: Bulk loading {} SSH keys (parsing: {})", task, records.size(),
+              skip_parsing ? "skipped" : "enabled");
+    auto load = open_keys(task, keyrings, records);
     std::optional<Announcement> announcement;
-    if (skip_parsing) {
+    Milliseconds parse_time{0};
+    if (skip_parsing)
         log::info("[VaultManager] {}: Phase 2 skipped (skip_parsing=true, {} keys decrypt-only)", task,
-                  keys.size());
-    } else {
-        auto costly = take_out_costly(keys, parsing, keyrings.vault);
-        if (!costly.empty())
-            log::info("[VaultManager] {}: {} keys over the key-derivation budget, parsed on first use", task,
-                      costly.size());
-        announcement.emplace(keyrings.vault, keys);
-        log::info("[VaultManager] {}: worker thread pool - {} threads available", task,
-                  std::thread::hardware_concurrency());
-        const auto start = parsing.clock.monotonic();
-        try {
-            parsing.parallel(keys.size(), [&](std::size_t i) { parse_key(keys[i], parsing); });
-        } catch (const std::exception& fault) {
-            return Fail(fmt::format("Parallel parsing task failed: {}", fault.what()));
-        }
-        parse_time = since(start, parsing.clock);
-        log::info("[VaultManager] {}: Phase 2 complete - parsed {} keys in {} (parallel)", task, keys.size(),
-                  parse_time);
-        std::ranges::move(costly, std::back_inserter(keys));
-    }
-
-    {
-        const auto manager = keyrings.vault.lock();
-        for (auto* entries : {&on_security_keys, &keys})
-            for (auto& entry : *entries)
-                results.push_back(store_unless_dropped(*manager, std::move(entry)));
-        if (announcement) {
-            manager->end_all_parsing();
-            announcement->has_ended();
-        }
-    }
+                  load.keys.size());
+    else
+        parse_time = TRY(parse_keys(task, keyrings, load.keys, parsing, announcement));
+    store_keys(keyrings, load, announcement);
     log::info("[VaultManager] {}: Bulk load complete ({}/{} successful, parse time: {})", task,
-              count_loaded(results), results.size(), parse_time);
-    return results;
+              count_loaded(load.results), load.results.size(), parse_time);
+    return std::move(load.results);
 }
 
 std::vector<BulkLoadResult> load_identity_entries(const Keyrings& keyrings,

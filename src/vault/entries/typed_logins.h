@@ -6,11 +6,14 @@
 #include <string_view>
 #include <vector>
 
-// What somebody types to sign in to a host serves that host in all windows, as if it were remembered, until
-// the host's address, the way there or its login changes, the host refuses it, "Forget login" is pressed or
-// the vault is locked. What is typed for agents serves them alone, unless it is to be remembered, and ends
-// with the host's share. Of the person's own, they get only one for the host's usual user. What is typed for
-// a jump host is the person's own, and lets agents through as well.
+// What somebody types to sign in to a host serves that host in all windows, as if it were remembered. What is
+// typed for agents serves them alone.
+//
+// - It serves until the host's address, the way there or its login changes, the host refuses it, "Forget
+//   login" is pressed or the vault is locked.
+// - What is typed for agents ends with the host's share. If it is to be remembered, it serves the person too.
+// - Of the person's own logins, agents get only one for the host's usual user.
+// - What is typed for a jump host is the person's own, and lets agents through as well.
 namespace velith::vault {
 
 struct TypedLogin {

@@ -1,6 +1,6 @@
 #include "file_sessions.h"
 #include "sftp/manager/session_shell.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 #include "ssh/host_key/presented_key.h"
 #include "support/odd_ssh_server.h"
 #include "support/ssh_server.h"
@@ -343,7 +343,7 @@ TEST_F(FileSessions, AreNotStoredForTheNextAccount) {
 TEST_F(FileSessions, AreNotKeptForAPageThatIsGone) {
     const SshServer server;
     load_host("h", host_at(server.port()));
-    const auto page = std::make_shared<shell::WindowState>();
+    const auto page = std::make_shared<shell::WindowLink>();
     page->outbox = std::make_shared<shell::Outbox>([] {});
     page->outbox->begin_load(1);
     window_ = shell::Window(page, 1);

@@ -51,6 +51,13 @@ inline mode_t permissions_of(const Path& path) {
     return static_cast<mode_t>(status(path).permissions());
 }
 
+inline time_t date_of(const Path& file) {
+    struct stat status{};
+
+    ::stat(file.c_str(), &status);
+    return status.st_mtime;
+}
+
 inline std::size_t entries_in(const Path& folder) {
     return static_cast<std::size_t>(std::ranges::distance(std::filesystem::directory_iterator(folder)));
 }
@@ -64,6 +71,12 @@ inline std::string noise(std::size_t size) {
     }
     bytes.resize(size);
     return bytes;
+}
+
+inline std::uint64_t offset_of(const support::SftpRequest& write) {
+    auto fields = write.fields();
+    fields.text();
+    return fields.number<std::uint64_t>();
 }
 
 // The real server, but that it keeps back what is asked about a path that is held.

@@ -1,7 +1,7 @@
 #include "shell/dispatcher.h"
 #include "shell/shell_commands.h"
 #include "shell/stores.h"
-#include "shell/window_state.h"
+#include "shell/window_link.h"
 #include "support/temporary_folder.h"
 
 #include <fmt/format.h>
@@ -41,7 +41,7 @@ class DispatcherTest : public testing::Test {
     }
 
     App app_ = App::without_windows({});
-    std::shared_ptr<WindowState> window_ = std::make_shared<WindowState>();
+    std::shared_ptr<WindowLink> window_ = std::make_shared<WindowLink>();
     Commands commands_;
     AccessAuthority access_{CommandAccessTable::built_in(), {}};
     Dispatcher dispatcher_{app_, commands_, access_};

@@ -12,7 +12,7 @@ import { listAccounts, markLocked, wasLocked } from '@/features/account/vaults'
 import { isApiReachable, withServerAccess } from '@/features/server/request'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 
-import { closeVault, lock } from './guard'
+import { closeVault, lock } from './closing'
 import { addAccount, signInPath, signOutAndCleanup, switchAccount } from './leaving'
 import { signingOut, switching, useClosingQuestion, type Closing } from './open-work'
 

@@ -10,7 +10,7 @@ import { reportFailure, toast } from '@/ui/notices'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { Group } from '@/features/settings/section'
-import { closeVault } from './guard'
+import { closeVault } from './closing'
 import { useClosingQuestion } from './open-work'
 import { ServerAccountSettings, UpgradeSettings } from './server-settings'
 import { changeAccount, hasServer, unnamed, useAccount, type Account } from '@/features/account/store'

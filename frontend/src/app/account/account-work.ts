@@ -7,6 +7,12 @@ import { recordAccount } from '@/features/account/vaults'
 import { checkSetup, getSession } from '@/features/server/session'
 import { reportSessionEnded, watchAccount } from '@/features/server/store'
 
+/** Loaded with the first account that has a server. */
+let serverWork: typeof import('./server-work') | undefined
+
+export const loadServerWork = async () => (serverWork = await import('./server-work'))
+export const stopServerWork = () => serverWork?.stop()
+
 /** Starts what goes on while the account is open. The returned function ends it. */
 export function startAccountWork(account: Account): () => void {
   if (!hasServer(account)) return () => {}

@@ -8,7 +8,8 @@ import { asAccountChange, openUser } from '@/features/account/vaults'
 import { chooseServer, getDataUrl } from '@/features/server/address'
 import { checkAnew, liftGate } from '@/features/server/compatibility'
 
-import { addingAccount, closeVault } from './guard'
+import { closeVault } from './closing'
+import { addingAccount } from './guard'
 
 export const signInPath = '/auth/sign-in'
 

@@ -4,16 +4,13 @@ import { createMemoryRouter, RouterProvider } from 'react-router'
 import { expect, test, vi } from 'vitest'
 
 import { PageLayers } from '../page-layers'
-import { useGuard } from './guard'
 import { ProtectedLayout } from './protected-layout'
+import { useGuard } from './stage'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 const runs = vi.hoisted(() => vi.fn())
-vi.mock('./guard', async () => {
-  const { create } = await import('zustand')
-  return { useGuard: create(() => ({ stage: { name: 'checking' } })), runGuard: runs, stopGuard: () => {} }
-})
+vi.mock('./guard', () => ({ runGuard: runs, stopGuard: () => {} }))
 
 test('whoever signs in before the pages of the vault have faded is let in too', async () => {
   Object.assign(Element.prototype, {

@@ -9,7 +9,7 @@ import { startupUsesServer, useServerCompatibilityStore } from '@/features/serve
 import { isLocalLoaded, useServerStore } from '@/features/server/store'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
-import { dropEndedSession } from './guard'
+import { dropEndedSession } from './closing'
 import { signInPath } from './leaving'
 import { useSignInLinks } from './sign-in-links'
 

@@ -10,8 +10,8 @@ import { useSigningIn } from '@/features/account/store'
 import { openUser } from '@/features/account/vaults'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
-import { useGuard } from './guard'
 import { signInPath } from './leaving'
+import { useGuard } from './stage'
 
 const refused = 'The sign-in link was refused.'
 

@@ -26,7 +26,7 @@ import { withServerAccess } from '@/features/server/request'
 import { useServerForm } from '@/features/server/server-form'
 
 import { closeOtherWindows } from '@/features/windows/close-others'
-import { closeVault } from './guard'
+import { closeVault } from './closing'
 import { showSwitching, signInPath } from './leaving'
 
 const title = 'Create a cloud account'

@@ -1,6 +1,4 @@
 // What closing tabs, a window or the vault would end, in the sentences of one question.
-import type { IBuffer, Terminal } from '@xterm/xterm'
-
 import { callCommand } from '@/bridge'
 import { counted, listed } from '@/ui/words'
 
@@ -9,8 +7,7 @@ import { copiesOf, isUnsent, takeOpen, type Copy } from '@/features/programs/cop
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
-import { coreOf } from '@/features/terminal/internals'
-import type { LatestCommand } from '@/features/terminal/latest-command'
+import { isBusy } from '@/features/terminal/busy'
 import { useScreens } from '@/features/terminal/screens'
 import { unfinishedCount } from '@/features/transfers/store'
 import { useTunnels } from '@/features/tunnels/store'
@@ -49,38 +46,6 @@ export function questionAbout(
       description: `${doing} ends everything that runs in ${terminals + forwards === 1 ? 'it' : 'them'}. ${losses}`,
     }
   return losses ? { title: question, description: losses } : undefined
-}
-
-const hasText = (buffer: IBuffer, from: number, end: number) =>
-  Array.from({ length: end - from }, (_, i) => buffer.getLine(from + i)).some(line =>
-    line?.translateToString(true),
-  )
-
-/**
- * Whether somebody edits the text right above the terminal's last line, which nvi keeps empty for its messages. A pager's
- * "(END)" can stand there as well, below a short text, but it is highlighted.
- */
-function isAboveMessages({ active }: Terminal['buffer'], rows: number): boolean {
-  const before = active.getLine(active.baseY + active.cursorY)?.getCell(active.cursorX - 1)
-  return active.cursorY === rows - 2 && before?.isAttributeDefault() !== false
-}
-
-/**
- * Whether closing the terminal would cut off a command or an editor. While they wait for a line, shells have the marks
- * around pastes on, and so have most editors; while a command runs they are off. Editors without them show the cursor
- * above other text or above an empty last line, while pagers keep it in their last line, which is further up for a short
- * text, or hide it.
- */
-export function isBusy({ term, outputStart }: Pick<LatestCommand, 'term' | 'outputStart'>): boolean {
-  const { active, normal } = term.buffer
-  const isFull = active.type === 'alternate'
-  if (!outputStart || term.modes.bracketedPasteMode) return isFull
-  if (!isFull) return true
-  const isInText = isAboveMessages(term.buffer, term.rows) || hasText(active, active.cursorY + 1, term.rows)
-  if (isInText && !coreOf(term).coreService.isCursorHidden) return true
-  // A pager has nothing to lose, but an upgrade can fill the screen with a question.
-  const start = Math.max(outputStart.line, 0) // it can have scrolled out
-  return hasText(normal, start, normal.baseY + normal.cursorY + 1)
 }
 
 /** What closing these terminals would end that somebody may be in the middle of. */

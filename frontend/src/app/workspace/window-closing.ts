@@ -1,5 +1,5 @@
 // How a window asks before it closes. Locking or switching the account asks in the same words.
-import { isWindowOpen, mainWindow } from '@/bridge'
+import { holdKeys, isWindowOpen, mainWindow } from '@/bridge'
 
 import { savesUnderWayIn, unsavedFiles, unsavedIds, useFileEditorStore } from '@/features/editor/store'
 import { allCopies, copiesInUse, isUnsent, savedBeside, savesUnderWay } from '@/features/programs/copies'
@@ -85,22 +85,31 @@ async function ask(question: Question & { isSudden?: boolean }) {
   return askToClose({ ...question, unsaved: unsavedIds() })
 }
 
+async function findQuestion() {
+  await editorsSaved()
+  const asksForAll = await isLastWindow()
+  return { asksForAll, question: await questionAboutWindow(asksForAll) }
+}
+
 /**
  * Asks, then closes. True when the window goes. The desktop can close several windows at once: then they go one after
  * the other, and the last one asks about all that ends with velith.
+ *
+ * Whoever wants to close a window types for its question, and no longer for what it shows. What is typed when nothing is
+ * asked, or after the answer, ends with the window.
  */
 export async function closeAfterQuestion(close: (isLast: boolean) => Promise<boolean>): Promise<boolean> {
-  await editorsSaved()
   for (;;) {
-    const asksForAll = await isLastWindow()
-    const question = await questionAboutWindow(asksForAll)
+    const { asksForAll, question } = await holdKeys(findQuestion())
     const answer = question ? await ask(question) : 'close'
     if (answer === 'saved') continue
     if (answer !== 'close') return false
-    const isClosed = await navigator.locks.request('velith.closing', async () => {
-      const isLast = await isLastWindow()
-      return isLast && !asksForAll ? undefined : close(isLast)
-    })
+    const isClosed = await holdKeys(
+      navigator.locks.request('velith.closing', async () => {
+        const isLast = await isLastWindow()
+        return isLast && !asksForAll ? undefined : close(isLast)
+      }),
+    )
     if (isClosed !== undefined) return isClosed
   }
 }

@@ -17,8 +17,8 @@ const longBlank = / {65,}/g
 
 /**
  * The line in which an agent's keys would arrive, as it is now. It can hold what the agent has typed before, and "Enter"
- * alone, or some keys that delete the end of it, would run a command that nobody has read. `onChange` is called when
- * another program seems to wait there than when the question was read.
+ * alone, or some keys that delete the end of it, would run a command that nobody has read. `onChange` tells that the
+ * terminal waits for something else than when the question came.
  */
 export function TerminalLine({ sessionId, onChange }: { sessionId: string; onChange: () => void }) {
   const term = useScreens(({ screens }) => screens[sessionId]?.term)
@@ -33,8 +33,9 @@ export function TerminalLine({ sessionId, onChange }: { sessionId: string; onCha
       setText(text)
       setTextBelow(below)
       if (!term || performance.now() - start < settling) return
-      // Shells turn this mode on while they wait for a command, also with an empty prompt. A clock or a count in the
-      // line tells nothing, nor does a line that doesn't hold still: a program is printing it.
+      // Two things tell what the terminal waits for. One is whether it wants marks around pastes, as shells do while they
+      // wait for a command, also with an empty prompt. The other is the cursor's line, once that stands still. Numbers in
+      // it don't count, since a clock would change them.
       const state = `${term.modes.bracketedPasteMode} ${line.replace(/\d+/g, '')}`
       settled ??= state
       if (state !== settled && state === previous) onChange()

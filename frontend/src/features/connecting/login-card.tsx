@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useState, type ReactNode } from 'react'
 
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
@@ -13,7 +13,7 @@ import { signInIdOf } from '../hosts/sign-in-id'
 import type { Host } from '../hosts/types'
 import { useUsers } from '../hosts/users'
 import { usableEntry, useEntryOptions, type Entry } from '../records/vault-store'
-import type { Asked, Login } from './logins'
+import type { Asked, Login, Refusal } from './logins'
 
 const byHand = '-'
 
@@ -118,16 +118,27 @@ function Replaced({ host, identity }: { host: Host; identity: Entry | undefined 
   )
 }
 
-const WhyAsked = ({
-  host,
-  target,
-  wasRefused,
-  lacksKey,
-  said,
-  refusedKey,
-  hasExpired,
-  acceptedKey,
-}: Asked) => (
+const refusals: Record<Refusal['of'], (key: string | undefined) => ReactNode> = {
+  login: () => 'The host refused this sign-in.',
+  passwordAlone: () => 'This host wants an SSH key, not just a password.',
+  passwordAfterKey: key => (
+    <>
+      The host accepted the key <bdi>"{key}"</bdi>, but not the password.
+    </>
+  ),
+  key: key => (
+    <>
+      The host refused the key <bdi>"{key}"</bdi>.
+    </>
+  ),
+  expiredKey: key => (
+    <>
+      The host refused the key <bdi>"{key}"</bdi>. Its certificate has expired.
+    </>
+  ),
+}
+
+const WhyAsked = ({ host, target, refusal, acceptedKey }: Asked) => (
   <>
     {target.id !== host.id && (
       <p>
@@ -135,30 +146,18 @@ const WhyAsked = ({
       </p>
     )}
     {hasLostSignIn(host) && <p>The key or identity of this host isn't here.</p>}
-    {acceptedKey && !wasRefused && (
+    {acceptedKey && !refusal && (
       <p>
         The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.
       </p>
     )}
-    {wasRefused && (
+    {refusal && (
       <ErrorLine>
-        {acceptedKey ? (
-          <>
-            The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, but not the password.
-          </>
-        ) : refusedKey ? (
-          <>
-            The host refused the key <bdi>"{refusedKey}"</bdi>.{hasExpired && ' Its certificate has expired.'}
-          </>
-        ) : lacksKey ? (
-          'This host wants an SSH key, not just a password.'
-        ) : (
-          'The host refused this sign-in.'
-        )}
-        {said && (
+        {refusals[refusal.of](refusal.key)}
+        {refusal.said && (
           <>
             {' '}
-            It said: <bdi>"{said}"</bdi>
+            It said: <bdi>"{refusal.said}"</bdi>
           </>
         )}
       </ErrorLine>

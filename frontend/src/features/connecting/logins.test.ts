@@ -57,12 +57,12 @@ test.each<[string, Partial<Host>, object]>([
   [
     'an identity of its own',
     { authType: 'identity', identityId: 'mine' },
-    { storedIn: mine, refusedKey: 'laptop' },
+    { storedIn: mine, refusal: { of: 'expiredKey', key: 'laptop' } },
   ],
   [
     'a key',
     { authType: 'publicKey', sshKeyId: 'key' },
-    { storedIn: 'host', refusedKey: 'laptop', hasExpired: true },
+    { storedIn: 'host', refusal: { of: 'expiredKey', key: 'laptop' } },
   ],
   ["a team's password", { authType: 'password', passwordLength: 6, teamId: 't' }, { storedIn: undefined }],
   ["a team's identity", { authType: 'identity', identityId: 'ours' }, { storedIn: undefined }],
@@ -78,7 +78,7 @@ test.each<[string, Partial<Host>, object]>([
     ...about({ ...host, ...login }),
     refusal: { identityId: undefined },
   })
-  expect(question).toMatchObject({ refusedKey: undefined, ...asked })
+  expect(question).toMatchObject({ refusal: { of: 'login' }, ...asked })
 })
 
 test('a key that the host accepts goes along with the password that it wants as well', async () => {
@@ -88,14 +88,14 @@ test('a key that the host accepts goes along with the password that it wants as 
   put(guarded)
   const refusal = { identityId: undefined, acceptedKey: true }
   const asked = await questionFor({ ...about(guarded), refusal })
-  expect(asked).toMatchObject({ wasRefused: false, refusedKey: undefined, acceptedKey: key })
+  expect(asked).toMatchObject({ refusal: undefined, acceptedKey: key })
 
   const login = { ...typedFor(guarded), key }
   await keepLogin(login)
   expect(kept).toMatchObject([{ password: 'mistyped', sshKeyId: 'key' }])
   expect(
     await questionFor({ ...about(guarded), refusal: { ...refusal, identityId: 'typed 0', login } }),
-  ).toMatchObject({ wasRefused: true, acceptedKey: key })
+  ).toMatchObject({ refusal: { of: 'passwordAfterKey', key: 'laptop' }, acceptedKey: key })
   expect(kept).toEqual([])
 })
 
@@ -161,7 +161,7 @@ test('a jump host is asked for like the target, and both logins wait until they 
   await keepLogin(login)
   expect(await typedTo(target)).toEqual([jumpLogin, login])
   const refusal = { identityId: 'typed 0', login: jumpLogin }
-  expect(await questionFor({ host, target, refusal })).toMatchObject({ wasRefused: true })
+  expect(await questionFor({ host, target, refusal })).toMatchObject({ refusal: { of: 'login' } })
   expect(await typedTo(target)).toEqual([login])
 })
 

@@ -24,6 +24,16 @@ import { find } from '../records/records'
 import { agentOpening } from '../session/agent-tabs'
 import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
 
+/** What the host has refused of what was tried. */
+export interface Refusal {
+  /** `passwordAlone`: the host wants a key. `expiredKey`: its certificate has run out, which no server tells. */
+  of: 'login' | 'passwordAlone' | 'passwordAfterKey' | 'key' | 'expiredKey'
+  /** The name of the key that was offered. */
+  key: string | undefined
+  /** What the host has said to it. */
+  said: string | undefined
+}
+
 export interface Asked {
   /** Where the connection leads: the host itself, or one behind it. */
   target: Host
@@ -37,16 +47,7 @@ export interface Asked {
   /** The identity that is chosen already. */
   likely: string | undefined
   username: string
-  /** The host has refused what was tried. */
-  wasRefused: boolean
-  /** It has refused a password because it wants a key. */
-  lacksKey: boolean
-  /** What the host has said to the refusal. */
-  said: string | undefined
-  /** The key that the host has refused. */
-  refusedKey: string | undefined
-  /** That key's certificate has run out, which no server tells. */
-  hasExpired: boolean
+  refusal: Refusal | undefined
   /** The key that the host has accepted, after which it wants a password as well. */
   acceptedKey: Entry | undefined
   /**
@@ -92,7 +93,12 @@ interface AskedInTab extends Asked {
 export const useLogins = create<{ asked: Readonly<Record<string, AskedInTab>> }>(() => ({ asked: {} }))
 
 /** One that is valid for ever has an end below 0. */
-const hasExpired = ({ certValidBefore: end = -1 }: Partial<Entry> = {}) => end >= 0 && end * 1000 < Date.now()
+const hasExpired = ({ certValidBefore: end = -1 }: Entry) => end >= 0 && end * 1000 < Date.now()
+
+function refusedOf({ acceptedKey, lacksKey }: NonNullable<Question['refusal']>, key?: Entry): Refusal['of'] {
+  if (key?.label) return acceptedKey ? 'passwordAfterKey' : hasExpired(key) ? 'expiredKey' : 'key'
+  return lacksKey ? 'passwordAlone' : 'login'
+}
 
 export async function questionFor({ host, target, refusal }: Question, isForAgent = false): Promise<Asked> {
   const refusedId = refusal?.identityId
@@ -108,11 +114,10 @@ export async function questionFor({ host, target, refusal }: Question, isForAgen
     target,
     likely: refusal ? undefined : await likelyIdentity(host),
     username: typed?.username || identity?.username || host.username,
-    wasRefused: refusal !== undefined && !(refusal.acceptedKey && !typed),
-    lacksKey: refusal?.lacksKey ?? false,
-    said: refusal?.said,
-    refusedKey: refusal?.acceptedKey ? undefined : key?.label,
-    hasExpired: hasExpired(key),
+    refusal:
+      refusal && (typed || !refusal.acceptedKey)
+        ? { of: refusedOf(refusal, key), key: key?.label, said: refusal.said }
+        : undefined,
     acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,
     keep: typed?.keep ?? false,

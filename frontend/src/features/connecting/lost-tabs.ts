@@ -75,7 +75,7 @@ export async function reconnectAll() {
     if (!status || status === 'connected') return
     const asked = useLogins.getState().asked[tab.id]
     const failure = metadata?.errorMessage ?? ''
-    isOver ||= asked ? asked.wasRefused : !failure || isAboutLogin(failure)
+    isOver ||= asked ? asked.refusal !== undefined : !failure || isAboutLogin(failure)
     unreached.add((asked?.host ?? hostOfFailure(hosts.get(tab.hostId!)!, failure)).id)
   }
 

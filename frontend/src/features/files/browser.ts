@@ -1,19 +1,20 @@
+// What a file pane shows, and which of its rows are chosen. The next key is meant for the row that somebody chose last,
+// whatever ends meanwhile. So work that ends with new entries selects them only if nobody has chosen since it began.
 import { createStore } from 'zustand'
 
-import { holdKeys, reasonOf } from '@/bridge'
 import { meansLost } from '@/bridge/failure-texts'
 
 import { useSettingsStore } from '../settings/settings-store'
-import { liesIn, nameOf, parentOf } from '../sftp/paths'
+import { liesIn } from '../sftp/paths'
 import type { Tools } from './archive-names'
-import { archiveTree } from './archive-tree'
+import { nothingSelected, stateAtFirst, type BrowserState, type History, type Place } from './browser-state'
 import { comingNames, type Naming, type NameWish } from './coming-names'
 import { stepsInTurn } from './in-turn'
+import { folderReader, type Listing } from './reading'
 import {
   chosenRows,
   focusAfter,
   indexOf,
-  inNameOrder,
   only,
   pick,
   rowsOf,
@@ -24,52 +25,10 @@ import {
 } from './rows'
 import { whileWorkingOn } from './server-work'
 import type { Entry, Side } from './side'
+import { travelling } from './travel'
 import { onFolderChanged } from '../sftp/store'
 
-/** A folder as it was left. */
-interface Place {
-  path: string
-  archive?: string
-  scrollTop?: number
-  selection?: Selection
-}
-
-interface History {
-  back: Place[]
-  forward: Place[]
-}
-
-/** Something that takes its time and can't be stopped. */
-export interface Work {
-  label: string
-  since: number
-}
-
-export interface BrowserState extends Selection, History {
-  side: Side
-  /** Empty until the first folder has answered. */
-  path: string
-  /** The archive that the path lies in. Nothing can be changed there. */
-  archive: string | undefined
-  /** What was asked for, until its listing comes or it turns out to be no folder. */
-  wanted: string | undefined
-  failure: string | undefined
-  entries: readonly Entry[]
-  view: View
-  rows: readonly Entry[]
-  /** Counts how often somebody has chosen a row, filtered, begun to name an entry or come to another folder. */
-  choice: number
-  /** The name that is being typed. */
-  naming: Naming | undefined
-  /** Paths of entries that are being deleted or moved away. */
-  leaving: ReadonlySet<string>
-  work: readonly Work[]
-  tools: Tools
-  /** While the session becomes root, or stops being root. */
-  switching: 'elevate' | 'drop' | undefined
-  /** A new object each time that the list is to scroll, to a position or to the focused row. */
-  scrollWish: { top: number } | { toFocus: true }
-}
+export type { Work } from './browser-state'
 
 /** The chosen rows without those that are being deleted or moved. */
 export const stayingChoice = (state: BrowserState) =>
@@ -78,8 +37,6 @@ export const stayingChoice = (state: BrowserState) =>
 /** The folder that shows, if files can be put there. */
 export const writableFolder = ({ path, failure, archive }: BrowserState) =>
   path && !failure && !archive ? path : undefined
-
-const nothingSelected: Selection = { selected: new Set(), focused: undefined, anchor: undefined }
 
 /** The selected names that are still there: a new file with the name of a deleted one must not come up selected. */
 const namesLeft = (entries: readonly Entry[], selected: Selection['selected']) =>
@@ -94,161 +51,63 @@ export type Browser = ReturnType<typeof createBrowser>
 
 /** What one pane shows and remembers. It lives as long as its tab, also while another tab is in front. */
 export function createBrowser(side: Side, onArrive: (path: string) => void = () => {}) {
-  const initial: BrowserState = {
-    ...nothingSelected,
-    side,
-    path: '',
-    archive: undefined,
-    wanted: undefined,
-    failure: undefined,
-    entries: [],
-    view: {
-      column: 'name',
-      isDescending: false,
-      filter: '',
-      showsHidden: useSettingsStore.getState().showHiddenFiles,
-      given: [],
-    },
-    rows: [],
-    choice: 0,
-    back: [],
-    forward: [],
-    naming: undefined,
-    leaving: new Set(),
-    work: [],
-    tools: undefined,
-    switching: undefined,
-    scrollWish: { top: 0 },
-  }
-  const store = createStore(() => initial)
+  const store = createStore(() => stateAtFirst(side))
   const { getState: get, setState: set } = store
 
-  /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
-  const scroll = { top: 0 }
-  /** The number of the last listing that was asked for. The answers to earlier ones are dropped. */
-  let turn = 0
   let toolsTurn = 0
-  let reading: Promise<void> | undefined
-  let nextReading: Promise<void> | undefined
-
   const names = comingNames()
   const { inTurn, goElsewhere } = stepsInTurn()
-  let way: Promise<unknown> | undefined
 
-  /** An archive is listed once, and kept until it is left. */
-  let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
-
-  async function listInArchive(archive: string, path: string) {
-    if (members?.archive === archive) return members.list(path)
-    const mine = turn
-    const list = archiveTree(archive, await get().side.listArchive(archive))
-    if (mine === turn) members = { archive, list }
-    return list(path)
+  /** What somebody chooses changes together with the counter. */
+  function choose(change: Partial<BrowserState> | ((choice: number) => Partial<BrowserState>)) {
+    const choice = get().choice + 1
+    set({ ...(typeof change === 'function' ? change(choice) : change), choice })
   }
 
-  function read(
-    { path, archive }: Place,
-    show: (listing: Pick<BrowserState, 'path' | 'archive' | 'entries' | 'failure'>) => void,
-  ) {
-    const mine = ++turn
-    nextReading = undefined // it may wait for a slow folder that somebody no longer wants
+  const reader = folderReader(() => get().side)
+
+  function read(place: Place, show: (listing: Listing) => void) {
     const { side } = get()
-    if (!archive) members = undefined
-    reading = (archive ? listInArchive(archive, path) : side.list(path))
-      .then(
-        listing => ({
-          ...listing,
-          entries: inNameOrder(listing.entries),
-          archive,
-          failure: undefined,
-        }),
-        failure => ({ path, archive, entries: [], failure: reasonOf(failure) }),
-      )
-      .then(listing => {
-        if (mine !== turn) return
-        reading = undefined
-        // When the session is lost, its last listing stays in sight.
-        const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
-        if (isLost && get().path) {
-          goElsewhere()
-          set({ wanted: undefined })
-        } else show(listing)
-      })
-    return reading
-  }
-
-  function here(): Place {
-    const { path, archive, selected, focused, anchor } = get()
-    return { path, archive, scrollTop: scroll.top, selection: { selected, focused, anchor } }
-  }
-
-  function arrive(place: Place, historyAt: (path: string) => History) {
-    set({ wanted: place.path, naming: undefined })
-    return read(place, listing => {
-      const view = { ...get().view, filter: '', given: [] }
-      const rows = rowsOf(listing.entries, view)
-      const selection = place.selection ?? nothingSelected
-      const selected = namesLeft(listing.entries, selection.selected)
-      const focused = focusAfter([], rows, selection.focused)
-      const scrollWish = place.scrollTop === undefined ? { toFocus: true as const } : { top: place.scrollTop }
-      const history = historyAt(listing.path)
-      set({
-        ...listing,
-        ...selection,
-        ...history,
-        view,
-        rows,
-        selected,
-        focused,
-        choice: get().choice + 1,
-        scrollWish,
-        wanted: undefined,
-        naming: undefined,
-      })
-      if (!listing.failure && !listing.archive) onArrive(listing.path)
+    return reader.read(place, listing => {
+      // When the session is lost, its last listing stays in sight.
+      const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
+      if (isLost && get().path) {
+        goElsewhere()
+        set({ wanted: undefined })
+      } else show(listing)
     })
   }
 
-  /** What is typed next is meant for the folder to which somebody sets off. */
-  function setOff<T>(arriving: Promise<T>): Promise<T> {
-    goElsewhere()
-    way = arriving
-    return get().path ? holdKeys(arriving) : arriving
+  /** Shows the folder to which somebody has come. On the way back it comes up as they left it. */
+  function enter(listing: Listing, place: Place, history: History) {
+    const view = { ...get().view, filter: '', given: [] }
+    const rows = rowsOf(listing.entries, view)
+    const selection = place.selection ?? nothingSelected
+    const selected = namesLeft(listing.entries, selection.selected)
+    const focused = focusAfter([], rows, selection.focused)
+    const scrollWish = place.scrollTop === undefined ? { toFocus: true as const } : { top: place.scrollTop }
+    choose({
+      ...listing,
+      ...selection,
+      ...history,
+      view,
+      rows,
+      selected,
+      focused,
+      scrollWish,
+      wanted: undefined,
+      naming: undefined,
+    })
+    if (!listing.failure && !listing.archive) onArrive(listing.path)
   }
 
-  /** Settles when the folder that is on its way shows. None if all is there. */
-  const arrival = () => (get().path && get().wanted !== undefined ? way : undefined)
+  const travel = travelling({ get, set, read, enter, goElsewhere })
 
   /** For whoever goes on in the folder that shows. */
   function stay() {
     set({ wanted: undefined })
-    reading = undefined
+    reader.endWait()
     void readAgain()
-  }
-
-  function go(path: string, selection?: Selection) {
-    const { archive } = get()
-    return setOff(goTo({ path, selection, archive: archive && liesIn(path, archive) ? archive : undefined }))
-  }
-
-  const goTo = (place: Place) =>
-    arrive(place, arrived => {
-      const { path, failure, back, forward } = get()
-      if (arrived === path) return { back, forward }
-      return { back: path && !failure ? [...back, here()] : back, forward: [] }
-    })
-
-  function step(from: keyof History, to: keyof History) {
-    const place = get()[from].at(-1)
-    if (!place) return
-    void setOff(
-      arrive(place, () => {
-        const history = { back: get().back, forward: get().forward }
-        history[from] = history[from].slice(0, -1)
-        if (!get().failure) history[to] = [...history[to], here()]
-        return history
-      }),
-    )
   }
 
   function showRows(change: Partial<BrowserState>) {
@@ -259,13 +118,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   /** Resolves when a listing shows that was asked for after this call. Selection, focus and position stay. */
   function readAgain(): Promise<void> {
-    if (reading)
-      return (nextReading ??= reading.then(() => {
-        nextReading = undefined
-        return readAgain()
-      }))
+    const later = reader.afterThis(readAgain)
+    if (later) return later
     if (!get().path) return Promise.resolve()
-    return read(here(), listing => {
+    return read(get(), listing => {
       if (listing.failure) return showRows(listing)
       const { path, failure } = get()
       // A link may have taken the folder's place. What was chosen there isn't what has these names elsewhere.
@@ -279,9 +135,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   function changeView(change: Partial<View>) {
     showRows({ view: { ...get().view, ...change }, scrollWish: { toFocus: true } })
-    const { rows, selected, focused, choice } = get()
+    const { rows, selected, focused } = get()
     // Somebody who filters most likely wants the first match, so it gets the focus.
-    if (change.filter) set({ choice: choice + 1, focused: selected.size === 0 ? rows[0]?.name : focused })
+    if (change.filter) choose({ focused: selected.size === 0 ? rows[0]?.name : focused })
   }
 
   let gatherer: ReturnType<typeof setTimeout> | undefined
@@ -302,49 +158,21 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   return {
     ...store,
-    scroll,
-    go,
-    /** Goes where the path leads, if that is a place to go to, and tells whether it is. */
-    follow(path: string, lead: Promise<Place | undefined>): Promise<boolean> {
-      const find = async () => {
-        try {
-          const place = await lead
-          if (place && get().wanted === path) await goTo(place)
-          return place !== undefined
-        } finally {
-          if (get().wanted === path) set({ wanted: undefined })
-        }
-      }
-      set({ wanted: path })
-      return setOff(find())
-    },
+    ...travel,
     inTurn,
-    arrival,
     readAgain,
     changeView,
-    goBack: () => step('back', 'forward'),
-    goForward: () => step('forward', 'back'),
-    goUp() {
-      const from = get().wanted ?? get().path
-      if (from && parentOf(from) !== from) void go(parentOf(from), only(nameOf(from)))
-    },
     pick(place: number, how: Picking) {
       const { rows, wanted } = get()
       if (wanted !== undefined && wanted === rows[place]?.path) return // one click more than it takes to open it
       goElsewhere()
       if (wanted !== undefined) stay()
-      set(state => ({
-        ...pick(rows, state, place, how),
-        choice: state.choice + 1,
-        scrollWish: { toFocus: true },
-      }))
+      choose({ ...pick(rows, get(), place, how), scrollWish: { toFocus: true } })
     },
-    pickAll: () =>
-      set(({ rows, choice }) => ({ selected: new Set(rows.map(({ name }) => name)), choice: choice + 1 })),
+    pickAll: () => choose({ selected: new Set(get().rows.map(({ name }) => name)) }),
     beginNaming(wish: NameWish) {
-      const choice = get().choice + 1
       const scrollWish = wish.kind === 'rename' ? { toFocus: true as const } : { top: 0 }
-      set({ choice, naming: { ...wish, choice }, scrollWish })
+      choose(choice => ({ naming: { ...wish, choice }, scrollWish }))
     },
     /** `give` ends when the entry shows under its name. */
     whileNaming(naming: Naming, name: string, give: () => Promise<void>) {
@@ -354,16 +182,16 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     nextNameWith: names.beginningWith,
     chosenAhead: () => names.ahead(get(), stayingChoice(get())),
     /** Settles when the folder or a chosen row's name has come that is on its way. None if all is there. */
-    arrivalOfChosen: () => arrival() ?? names.ofChosen(get()),
+    arrivalOfChosen: () => travel.arrival() ?? names.ofChosen(get()),
     /**
-     * The next key is meant for the row that somebody chose last, whatever ends meanwhile. So work that ends with new
-     * entries selects them only if `choice` is still what it was at the beginning. The filter hides none of them then.
+     * Selects the new entries with which work has ended. The filter hides none of them then. `since` is what `choice` was
+     * when the work began.
      */
     reveal(folder: string, names: readonly string[], since: number) {
       const [name] = names
       if (name === undefined || get().choice !== since) return
       // What is extracted from within an archive lies beside it.
-      if (get().path !== folder) return void go(folder, only(name))
+      if (get().path !== folder) return void travel.go(folder, only(name))
       if (indexOf(get().rows, name) < 0) changeView({ filter: '' })
       const at = indexOf(get().rows, name)
       if (at >= 0) set({ ...only(name), selected: new Set(names), scrollWish: { toFocus: true } })
@@ -387,9 +215,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         .then(take, () => take('unknown'))
     },
     close() {
-      turn++
-      reading = undefined
-      set({ path: '', choice: get().choice + 1 })
+      reader.drop()
+      choose({ path: '' })
       clearTimeout(gatherer)
       for (const release of subscriptions) release()
     },

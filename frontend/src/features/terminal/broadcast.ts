@@ -1,5 +1,8 @@
-// What is typed into a terminal of a broadcast goes to all others whose band says so: those that were connected when it
-// was switched on, and those that the person has included since. One that is left out neither gets nor gives.
+// What is typed into a terminal of a broadcast goes to all others whose band says so. One that is left out neither gets
+// nor gives.
+//
+// The band says so where the terminal was connected when the broadcast was switched on, or where the person has included
+// it since.
 import type { IDisposable, Terminal } from '@xterm/xterm'
 
 import { paneTabIds } from '../session/pane-tree'

@@ -2,37 +2,25 @@ import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd, SessionHistory } from '@/bridge/commands.gen'
-import { toast } from '@/ui/notices'
 
-import { pause } from '../prompts/quiet-keys'
 import { usePrompts, type Prompt } from '../prompts/store'
 import { asSentTo, listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
+import { Input } from './input'
 import { LatestCommand } from './latest-command'
-import { isAsked, shellWaits } from './shell-prompt'
 import { joined, Output } from './output'
-import { pasteText } from './paste'
 import { useScreens } from './screens'
 import type { LineSearch } from './search'
+import { lastSize, Size } from './size'
 import { Typing } from './typing'
 import { Widget } from './widget'
 
 const ignore = () => {}
 
-/** A busy page handles a key long after it was pressed. But the time that the event names starts anew after 49 days. */
-function timeOfKey(): number {
-  const now = performance.now()
-  const pressed = window.event?.timeStamp ?? now
-  return now - pressed < 10_000 ? pressed : now
-}
-
 export interface TerminalSize {
   cols: number
   rows: number
 }
-
-/** The size that a terminal had last. A new one begins with it, as its first output comes before it shows. */
-let lastSize: TerminalSize = { cols: 80, rows: 24 }
 
 /**
  * The terminal of one session. It lives outside of React: splitting, docking and hiding hang its element elsewhere,
@@ -46,10 +34,12 @@ export class TerminalScreen {
   /** The session whose text stands above that of this one. */
   readonly follows: string | undefined
   readonly latestCommand: LatestCommand
+  readonly typing: Typing
+  readonly size: Size
+  readonly input: Input
   readonly #widget: Widget
   readonly #inputs: IDisposable[]
-  readonly #observer = new ResizeObserver(() => this.fit())
-  readonly #typing: Typing
+  readonly #observer = new ResizeObserver(() => this.size.fit())
   readonly #output: Output
   readonly #listeners: Promise<Release>[]
   readonly #end = Promise.withResolvers<SessionEnd | null>()
@@ -59,16 +49,14 @@ export class TerminalScreen {
   /** Resolves once the session has its first size, and fails when it could not be given one. */
   sized: Promise<void> | undefined
   /** Whether the back end knows the session: only then it can be told the terminal's size. */
-  #isStarted = false
+  isStarted = false
   /**
    * While 'awaited', new output is dropped, as the history will contain it. While 'replaying', the terminal's reports
    * aren't sent: the program has had them.
    */
   #history: 'awaited' | 'replaying' | undefined
-  /** Until the history is drawn, the terminal keeps the size for which it was printed: another would garble it. */
-  #keepsSize = false
   /** Another page may have the session by now, so this one tells the back end nothing more about it. */
-  #isClosed = false
+  isClosed = false
 
   constructor(
     readonly sessionId: string,
@@ -77,23 +65,22 @@ export class TerminalScreen {
   ) {
     this.replaces = before?.sessionId
     this.follows = before?.hasEnded ? before.sessionId : before?.follows
-    if (before) {
-      this.#lastMissed = before.#lastMissed
-      before.#release()
-    }
+    if (before) before.#release()
     this.#widget = before ? before.#widget : new Widget({ ...options, ...lastSize })
     this.term = this.#widget.term
     this.search = this.#widget.search
+    this.size = new Size(this, this.#widget)
+    this.input = new Input(this, before?.input)
     const isOurs = ({ connectionId }: Prompt) => connectionId === sessionId
-    this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
+    this.typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
     const credit = new Credit(bytes => this.#acknowledge(bytes))
     this.#output = new Output(this.term, bytes => credit.add(bytes))
     this.latestCommand = new LatestCommand(this.term)
     this.#inputs = [
       this.latestCommand,
-      listenToInput(this.term, (text, isReport) => this.#input(text, isReport)),
-      this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
-      { dispose: usePrompts.subscribe(({ prompts }) => prompts.some(isOurs) && this.missKey()) },
+      listenToInput(this.term, (text, isReport) => (isReport ? this.#report(text) : this.input.take(text))),
+      this.term.onBinary(text => this.typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
+      { dispose: usePrompts.subscribe(({ prompts }) => prompts.some(isOurs) && this.input.missKey()) },
     ]
     this.#listeners = [
       listenEvent(`ssh-data-${sessionId}`, ({ payload }) => this.#draw(payload)),
@@ -105,70 +92,33 @@ export class TerminalScreen {
   ready = () => Promise.all(this.#listeners)
 
   /** For a session that this screen has followed from its beginning, once it is connected. */
-  start(command = '') {
-    this.#isStarted = true
-    if (command) void this.#begin(command)
-    else this.#letGo()
-    this.sized = this.#tellSize()
+  start(command?: string) {
+    this.isStarted = true
+    this.input.start(command)
+    this.sized = this.size.tell()
     this.sized.catch(ignore)
     this.#acknowledge(0)
-  }
-
-  /** Types the command once the shell is there. What the person types meanwhile comes after it. */
-  async #begin(command: string) {
-    let printed = performance.now()
-    const listener = this.term.onWriteParsed(() => (printed = performance.now()))
-    let typedFrom: number | undefined
-    let isReady: boolean | undefined
-    this.#awaitsShell = true
-    while (isReady === undefined && !this.#isClosed) {
-      await new Promise(resolve => setTimeout(resolve, 100))
-      const now = performance.now()
-      typedFrom = this.#behind!.length > 0 ? (typedFrom ?? now) : undefined
-      const held = typedFrom === undefined ? undefined : now - typedFrom
-      isReady = !this.hasEnded && shellWaits(this.term, now - printed, held)
-    }
-    this.#awaitsShell = false
-    listener.dispose()
-    if (this.#isClosed) return
-    if (isReady) {
-      // As a paste, since some shells complete quotes that are typed.
-      this.#typing.type(asSentTo(this.term, `\x1b[200~${command}\x1b[201~`) + '\r')
-      this.latestCommand.noteInput(`${command}\r`)
-    } else if (!this.hasEnded) {
-      toast.info(`This was not run, since no shell prompt came first: ${command}`)
-      // A key belongs to what had the keyboard: "rm *" was meant for another folder, but a question gets its answer.
-      if (!isAsked(this.term, (typedFrom ?? printed) - printed)) this.missKey()
-    }
-    this.#letGo()
-  }
-
-  #letGo() {
-    const typed = this.#behind ?? []
-    this.#behind = undefined
-    for (const next of typed) next()
   }
 
   /** For a session that runs already, or has ended. With the size that its last terminal had, where that is known. */
   async attach(size?: TerminalSize) {
     this.#history = 'awaited'
-    this.#behind = undefined
-    this.#keepsSize = size !== undefined
-    if (size) this.term.resize(size.cols, size.rows)
-    else this.missKey() // the page was loaded again, and has lost what was typed meanwhile
+    this.input.attach()
+    if (size) this.size.keep(size)
+    else this.input.missKey() // the page was loaded again, and has lost what was typed meanwhile
     try {
       await this.ready()
       const { chunks, sizes, ended } = await callCommand('ssh_get_session_history', {
         sessionId: this.sessionId,
       })
-      if (this.#isClosed) return
+      if (this.isClosed) return
       this.#replay(chunks, sizes)
       if (ended) return this.#finish(ended)
     } catch (failure) {
       this.#finish(null)
       throw failure
     }
-    this.#isStarted = true
+    this.isStarted = true
     this.#acknowledge(0)
   }
 
@@ -183,10 +133,7 @@ export class TerminalScreen {
     chunks.forEach((chunk, i) => {
       const { columns, rows } = sizes[i]!
       if (columns !== last.columns || rows !== last.rows)
-        this.term.write(joined(part.splice(0)), () => {
-          this.#keepsSize = true // until the end, also where the page has fitted the terminal already
-          this.term.resize(columns, rows)
-        })
+        this.term.write(joined(part.splice(0)), () => this.size.keep({ cols: columns, rows }))
       last = { columns, rows }
       part.push(Uint8Array.fromBase64(chunk))
     })
@@ -195,27 +142,18 @@ export class TerminalScreen {
 
   #endReplay() {
     this.#history = undefined
-    this.#keepsSize = false
-    this.fit()
+    this.size.release()
   }
 
   show(place: HTMLElement) {
     this.#widget.show(place)
     this.#observer.observe(place)
-    this.fit()
+    this.size.fit()
   }
 
   hide(place: HTMLElement) {
     this.#observer.unobserve(place)
     if (this.#widget.element.parentElement === place) this.#widget.element.remove()
-  }
-
-  fit() {
-    if (this.#keepsSize || this.#widget.element.clientHeight === 0) return
-    if (this.#putOffSize) return this.#putOffSize()
-    this.#widget.fitting.fit()
-    lastSize = { cols: this.term.cols, rows: this.term.rows }
-    this.#tellSize().catch(ignore)
   }
 
   close() {
@@ -224,84 +162,23 @@ export class TerminalScreen {
   }
 
   #release() {
-    this.#isClosed = true
+    this.isClosed = true
     this.#observer.disconnect()
     for (const listener of this.#listeners) void listener.then(release => release()).catch(ignore)
     for (const input of this.#inputs) input.dispose()
   }
 
-  /** What waits for something that was asked for before it: for the session itself, its shell, or a text to paste. */
-  #behind: (() => unknown)[] | undefined = []
-  #awaitsShell = false
-  #lastMissed = -Infinity
-
-  /**
-   * Notes that a key came to nothing. A key belongs to what had the keyboard when it was pressed. If that is still on its
-   * way (a tab, a pane, a session, a pasted text, a command from the files), the key waits, unless a question comes
-   * between. If nothing is there to take it, it is dropped, and so is what follows within half a second.
-   */
-  missKey(time = performance.now()) {
-    this.#lastMissed = Math.max(this.#lastMissed, time)
-    this.#behind?.splice(0)
-  }
-
-  /** For a key that the pane gets while the tab connects. Without a text the key came to nothing. */
-  takeKey(time: number, text: string | undefined) {
-    if (text === undefined) this.missKey(time)
-    else this.#input(text, false, time)
-  }
-
-  /**
-   * Whoever types on doesn't see that a key was lost. If the session took the later ones, it would get the end of a
-   * command without its start: of "cd build; rm -r *" perhaps only the second half.
-   */
-  #misses(time: number): boolean {
-    const misses = time - this.#lastMissed < pause
-    if (misses) this.missKey(time)
-    return misses
-  }
-
-  /**
-   * Pastes a text that is still being read: a virtual machine or a remote desktop can take its time to hand it over. What
-   * is typed meanwhile comes after it, or an Enter would run half a command. If the reading fails, none of it is sent,
-   * nor what the person types on before they have seen that.
-   */
-  async paste(reading: Promise<string | null>): Promise<void> {
-    const before = this.#behind
-    if (before) return new Promise(resolve => before.push(() => resolve(this.paste(reading))))
-    const behind = (this.#behind = [] as (() => unknown)[])
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const tooLate = new Promise<never>((_, fail) => {
-      timer = setTimeout(() => fail(new Error('The program with the copied text does not answer.')), 5000)
-    })
-    const text = await Promise.race([reading, tooLate])
-      .catch(failure => {
-        this.missKey()
-        throw failure
-      })
-      .finally(() => {
-        clearTimeout(timer)
-        this.#behind = undefined
-      })
-    if (this.#isClosed) return
-    if (text) pasteText(this.term, text)
-    for (const next of behind) next()
-  }
-
-  #input(text: string, isReport: boolean, time = timeOfKey()) {
-    if (this.hasEnded) return void (isReport || text === '\r' || this.missKey()) // Enter connects anew
-    if (isReport) return void (this.#history || this.#typing.report(text))
-    if (this.#misses(time)) return
-    // Enter and Ctrl+C answer a start-up file that waits, and to a shell they are no part of a line.
-    const passes = this.#awaitsShell && this.#behind?.length === 0 && /^[\r\x03]$/.test(text)
-    if (this.#behind && !passes) return void this.#behind.push(() => this.#input(text, false))
-    this.#typing.type(text)
-    this.latestCommand.noteInput(text)
+  /** Gives what was typed here to the other terminals of a broadcast. */
+  share(text: string) {
     const { screens } = useScreens.getState()
     for (const id of listenersOf(this.sessionId)) {
       const other = screens[id]
-      if (other) other.#typing.type(asSentTo(other.term, text))
+      if (other) other.typing.type(asSentTo(other.term, text))
     }
+  }
+
+  #report(text: string) {
+    if (!this.hasEnded && !this.#history) this.typing.report(text)
   }
 
   #draw(bytes: Uint8Array) {
@@ -309,57 +186,13 @@ export class TerminalScreen {
   }
 
   #acknowledge(bytes: number) {
-    if (this.#isClosed) return
+    if (this.isClosed) return
     callCommand('ssh_ack_output', { sessionId: this.sessionId, bytes }).catch(ignore)
   }
 
   #finish(end: SessionEnd | null) {
-    if (this.#isClosed) return
+    if (this.isClosed) return
     this.hasEnded = true
     this.#end.resolve(end)
-  }
-
-  #toldSize = ''
-  #isTelling = false
-  #putOffSize: (() => void) | undefined
-
-  /**
-   * Keeps the size until a shell has drawn its line for it. If that came when the terminal has the next size already, it
-   * would stand over other text. While somebody drags an edge, the next size also waits for a pause: another window replays
-   * the history at each of them.
-   */
-  async #awaitLine() {
-    const { promise, resolve } = Promise.withResolvers<void>()
-    setTimeout(resolve, 1000) // some draw nothing
-    let rest: ReturnType<typeof setTimeout> | undefined
-    const startRest = () => {
-      clearTimeout(rest)
-      rest = setTimeout(resolve, 100)
-    }
-    const listener = this.term.onWriteParsed(startRest)
-    this.#putOffSize = () => void (rest && startRest())
-    await promise
-    this.#putOffSize = undefined
-    listener.dispose()
-    if (!this.#isClosed) this.fit()
-  }
-
-  /** One call at a time: of two, the earlier size could arrive last. */
-  async #tellSize() {
-    const { cols, rows } = this.term
-    const size = `${cols} ${rows}`
-    if (!this.#isStarted || this.#isClosed || this.#isTelling || size === this.#toldSize) return
-    this.#isTelling = true
-    this.#toldSize = size
-    const { modes, buffer } = this.term
-    // A program that fills the terminal draws all anew.
-    const shellWaits = modes.bracketedPasteMode && buffer.active.type === 'normal'
-    if (shellWaits && !this.hasEnded) void this.#awaitLine()
-    try {
-      await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows })
-    } finally {
-      this.#isTelling = false
-      await this.#tellSize()
-    }
   }
 }

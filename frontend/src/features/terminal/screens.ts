@@ -42,11 +42,11 @@ onAppearanceChange(async () => {
     // A shorter scrollback is for what comes, and cuts no text that is there.
     const scrollback = Math.max(options.scrollback!, screen.term.buffer.normal.baseY)
     screen.term.options = { ...options, scrollback }
-    screen.fit()
+    screen.size.fit()
   }
 })
 
 // No ResizeObserver runs in a page that is hidden, so its terminals follow the window's resize event.
 addEventListener('resize', () => {
-  for (const screen of Object.values(useScreens.getState().screens)) screen.fit()
+  for (const screen of Object.values(useScreens.getState().screens)) screen.size.fit()
 })

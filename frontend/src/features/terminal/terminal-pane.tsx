@@ -8,7 +8,7 @@ import {
   TextSelect,
   Unplug,
 } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent as ReactKeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
@@ -23,11 +23,9 @@ import { canWrite } from '../account/team-store'
 import { ConnectionStages } from '../connecting/connection-stages'
 import { ConnectionBand } from '../connecting/connection-band'
 import { EnterMark } from '../connecting/enter-mark'
-import { useLogins } from '../connecting/logins'
 import { ReconnectAll } from '../connecting/reconnect-all'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
-import { isTypedAstray } from '../prompts/quiet-keys'
 import { useKeepsFocus } from '../session/focus'
 import { paneEntries } from '../session/pane-menu'
 import { closePane } from '../session/tab-actions'
@@ -36,6 +34,7 @@ import { keysFor, useShortcuts } from '../settings/shortcut-store'
 import { AgentBand, takeOver, useAgentOf } from './agent-band'
 import { BroadcastBand } from './broadcast-band'
 import { terminalConnector } from './connect'
+import { useEarlyKeys } from './early-keys'
 import { FindField } from './find-field'
 import { ForwardBand } from './forward-band'
 import { ForwardDialog } from './forward-dialog'
@@ -48,21 +47,6 @@ interface Props {
   isFocused: boolean
 }
 
-const isModifier = ({ key }: { key: string }) => /^(Alt|Caps|Control|Meta|Num|Shift)/.test(key)
-
-/**
- * What a key sends to a shell. Nothing for one that only the terminal itself can translate. In the middle of a command Tab
- * completes a name, and else it leads to the next button.
- */
-function textOf(
-  { key, ctrlKey, altKey, metaKey, shiftKey }: ReactKeyboardEvent,
-  isInCommand: boolean,
-): string | undefined {
-  if (ctrlKey || altKey || metaKey) return undefined
-  if (key === 'Tab') return isInCommand && !shiftKey ? '\t' : undefined
-  return key.length === 1 ? key : { Enter: '\r', Backspace: '\x7f' }[key]
-}
-
 /** A terminal in every state that it can be in. The text of a session that has ended stays until the tab closes. */
 export function TerminalPane({ tab, isFocused }: Props) {
   const screen = useScreen(tab.sshSessionId)
@@ -70,30 +54,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
   const isUnderWay = tab.status === 'connecting' || tab.status === 'error'
   const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
   useKeepsFocus(isFocused, [screen])
-  const isAsked = useLogins(({ asked }) => tab.id in asked)
-  // Somebody can type before the session has its screen. What comes before a sign-in card isn't for the session after it.
-  const early = useRef<[time: number, text: string | undefined][]>([])
-  const coming = screen?.hasEnded ? undefined : screen
-  useLayoutEffect(() => {
-    for (const key of early.current.splice(0)) coming?.takeKey(...key)
-  }, [coming, isAsked])
-  const takeKey = (text?: string) => {
-    const canCome = tab.status === 'connecting' || tab.status === 'connected'
-    if (!canCome || isAsked) return
-    if (coming) coming.takeKey(performance.now(), text)
-    else early.current.push([performance.now(), text])
-  }
-  const hasTyped = useRef(false)
-  useEffect(() => void (hasTyped.current = false), [tab.status, isAsked])
-  const stages = useRef<HTMLDivElement>(null)
-  // A question can have the keyboard, and go by itself in the middle of a command: once a security key was touched.
-  useEffect(() => {
-    if (!isFocused) return
-    const note = (event: KeyboardEvent) =>
-      isTypedAstray(event) && !stages.current!.contains(event.target as Node) && takeKey()
-    addEventListener('keydown', note, { capture: true })
-    return () => removeEventListener('keydown', note, { capture: true })
-  }, [isFocused, isAsked, tab.status, coming])
+  const earlyKeys = useEarlyKeys(tab, screen, isFocused)
   return (
     <div className="group/enter flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && (
@@ -104,14 +65,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
       {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div
-        ref={stages}
-        onKeyDown={event => {
-          if (tab.status !== 'connecting' || isAsked || isModifier(event)) return
-          const text = event.target instanceof HTMLButtonElement ? undefined : textOf(event, hasTyped.current)
-          if (text) event.preventDefault()
-          if (event.key.length === 1 && text) hasTyped.current = true
-          takeKey(text)
-        }}
+        {...earlyKeys}
         className={classes(
           'flex flex-col',
           isUnderWay && hasText && 'max-h-2/3 shrink-0 overflow-y-auto border-t border-border bg-card',
@@ -159,7 +113,7 @@ function Surface({
     )
   }
   const paste = () => {
-    screen
+    screen.input
       .paste(callCommand('plugin:clipboard-manager|read_text'))
       .catch(reportFailure('Could not use the clipboard'))
   }

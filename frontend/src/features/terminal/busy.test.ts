@@ -1,9 +1,8 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, test } from 'vitest'
 
-import { LatestCommand } from '@/features/terminal/latest-command'
-
-import { isBusy } from './losses'
+import { isBusy } from './busy'
+import { LatestCommand } from './latest-command'
 
 const prompt = '\x1b[?2004h$ '
 const bash = `${prompt}make\r\n\x1b[?2004l\r`

@@ -6,7 +6,7 @@
 namespace velith::shell {
 
 // What all handles on one window share.
-struct WindowState {
+struct WindowLink {
     struct Move {
         Point position; // the newest that was asked for
         bool is_waiting = false;
