@@ -125,6 +125,19 @@ test('a double click opens a folder that is still getting its name', async () =>
   await there.isIn(`${folder}/new`)
 })
 
+test('a folder that is still being made is downloaded, also from a folder that is empty until then', async () => {
+  const folder = await here.show({ '.hidden': '' })
+  await there.show({ '/': '' })
+  press('F7')
+  await focusIsOn(window, 'Name of the new folder')
+  line.signal('SIGSTOP')
+  enter('new')
+  press('ctrl+Return')
+  await there.hasKeys()
+  line.signal('SIGCONT')
+  await holds(folder, ['.hidden', 'new'])
+})
+
 test('letters lead to a folder that is still getting its name, and at once to all others', async () => {
   const folder = await there.show({ 'a/': '', 'b/': '', 'c/': '' })
   press('Home', 'F2')

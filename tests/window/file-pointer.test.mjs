@@ -9,10 +9,10 @@ import { pause, until } from './driver.mjs'
 import { chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
 import { focusIsOn, holdNotices, pointer, press } from './person.mjs'
 
-let window, here, there, stop
+let window, line, here, there, stop
 
 before(async () => {
-  ;({ window, here, there, stop } = await startSides())
+  ;({ window, line, here, there, stop } = await startSides())
   await openFiles(window)
 })
 after(() => stop())
@@ -124,6 +124,18 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   assert.equal(await window.run(() => String(getSelection())), '')
   press('Escape')
   pointer.up()
+})
+
+test('what is dropped while a folder is on its way goes there, on whichever row it falls', async () => {
+  const served = await there.show({ 'far/': '', 'other/': '' })
+  await here.show({ 'a.txt': '' })
+  await pointer.moveTo(window, there.row('far'), [0.2, 0.5])
+  line.signal('SIGSTOP')
+  pointer.click(1, 2)
+  await drag(here.row('a.txt'), there.row('other'), 'Upload a.txt to far')
+  pointer.up()
+  line.signal('SIGCONT')
+  await holds(`${served}/far`, ['a.txt'])
 })
 
 test('a file from the desktop is uploaded into the folder that it is dropped on', async () => {

@@ -215,6 +215,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         .then(take, () => take('unknown'))
     },
     close() {
+      goElsewhere() // nothing more is sent there
       reader.drop()
       choose({ path: '' })
       clearTimeout(gatherer)

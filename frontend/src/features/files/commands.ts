@@ -63,10 +63,14 @@ const inFolder = (browser: Browser, act: (folder: string) => unknown) =>
     if (folder) act(folder)
   }, browser.arrival)
 
-/** Brings the chosen rows into the folder that the other side shows. */
+/**
+ * Brings the chosen rows into the folder that the other side shows. Single members of an archive can't be extracted, so
+ * there is none there.
+ */
 export function transferCommand({ browser, other }: Pane): MenuItem | undefined {
-  if (!other) return undefined
-  const isDownload = browser.getState().side.sessionId !== undefined
+  const { side, archive } = browser.getState()
+  if (!other || archive) return undefined
+  const isDownload = side.sessionId !== undefined
   return {
     label: isDownload ? 'Download' : 'Upload',
     icon: isDownload ? Download : Upload,

@@ -16,7 +16,9 @@ export function DragLabel({ source }: { source: Browser }) {
   const first = drag?.entries[0]
   if (drag?.source !== source || !first) return null
   const what = drag.entries.length === 1 ? first.name : countOf(drag.entries.length, 'item')
-  const way = target && wayBetween(source.getState().side, target.browser.getState().side)
+  const there = target?.browser.getState()
+  const way = there && wayBetween(source.getState().side, there.side)
+  const folder = there && (target?.folder ?? there.wanted ?? there.path)
   const isFarRight = drag.x > innerWidth - 280
   return createPortal(
     <div
@@ -26,11 +28,9 @@ export function DragLabel({ source }: { source: Browser }) {
     >
       <FileIcon entry={first} />
       <span className="truncate">
-        {target ? (
+        {folder ? (
           <>
-            {way} <bdi>{what}</bdi>
-            {target.folder && ' to '}
-            {target.folder && <bdi>{nameOf(target.folder)}</bdi>}
+            {way} <bdi>{what}</bdi> to <bdi>{nameOf(folder)}</bdi>
           </>
         ) : (
           <bdi>{what}</bdi>

@@ -19,7 +19,7 @@ import { isDialogOpen } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 
 import type { Browser } from './browser'
-import { commandFor, folderCommands, rowCommands, rowKeys, type Pane } from './commands'
+import { commandFor, folderCommands, rowCommands, rowKeys, transferCommand, type Pane } from './commands'
 import { followPress, useDrag } from './drag'
 import { keepClear } from '../transfers/clearance'
 import { FileRow, rowHeight } from './file-row'
@@ -126,7 +126,8 @@ export function FileList({
       return action !== undefined
     }, waitsFor)
 
-  const rowCommand = (keys: string) => commandFor(rowCommands(pane), keys)
+  /** An entry can be sent before it has a row, even if that will be the folder's first one. */
+  const rowCommand = (keys: string) => commandFor([transferCommand(pane), ...rowCommands(pane)], keys)
 
   /** Whether the key has a use here, now or perhaps when its turn comes. */
   function press(event: KeyboardEvent): boolean {

@@ -65,7 +65,12 @@ export function stepsInTurn() {
           // It may open a field or a question, which then has the keyboard for the next keys.
           flushSync(() => act(step.act))
         } else if (await isTooLate(first)) {
-          while (steps[0]?.onDrop) waitOn(steps.shift()!, first)
+          // Keys that wait are for the rows, and whoever sends something has left those. Another key may have been to lead
+          // elsewhere, so what comes behind it is dropped, too.
+          while (steps[0]?.waitsFor()) {
+            const step = steps.shift()!
+            if (step.onDrop) waitOn(step, first)
+          }
           dropAll()
         }
       }

@@ -4,13 +4,17 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { toast } from '@/ui/notices'
 
 import { dropSession, putSession, type FileSession } from '../sftp/store'
-import { upload, download } from '../transfers/store'
+import { upload, download, isQueueing, unfinishedCount } from '../transfers/store'
 import { giveName } from './actions'
 import { createBrowser, type Browser } from './browser'
 import { transferCommand } from './commands'
 import { thisComputer, type Side } from './side'
 
-vi.mock('../transfers/store', () => ({ upload: vi.fn(), download: vi.fn() }))
+vi.mock('../transfers/store', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  upload: vi.fn(),
+  download: vi.fn(),
+}))
 
 /** Longer than any key waits. */
 const long = 8000
@@ -78,11 +82,11 @@ test.each<[string, string, string[], () => unknown]>([
     () => {
       dropSession('session')
       there.close()
-      return answer('/slow', 'Failure')
     },
   ],
 ])('what is sent to a folder that takes long %s', async (_, folder, notices, goOn) => {
   void there.go('/slow')
+  there.inTurn(() => {}, there.arrival) // a key that somebody has pressed there before
   here.pick(0, 'only')
   send(here, there)
   here.pick(1, 'only')
@@ -92,8 +96,11 @@ test.each<[string, string, string[], () => unknown]>([
   void here.go('/elsewhere')
   await vi.advanceTimersByTimeAsync(long)
   expect(upload).not.toHaveBeenCalled()
+  // So a tab that is closed asks first, and one that is moved to another window stays until then.
+  expect([unfinishedCount('session'), isQueueing('session')]).toEqual([1, true])
   await goOn()
   await vi.advanceTimersByTimeAsync(0)
+  expect(isQueueing()).toBe(false)
   expect(vi.mocked(upload).mock.calls).toMatchObject(
     folder ? [['session', [{ path: '/here/a' }], folder]] : [],
   )

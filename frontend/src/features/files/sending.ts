@@ -4,6 +4,7 @@ import { toast } from '@/ui/notices'
 
 import { countOf } from '../sftp/format'
 import { getSession } from '../sftp/store'
+import { announceNow, ledger } from '../transfers/ledger'
 import type { Entry } from '../transfers/requests'
 import { download, upload } from '../transfers/store'
 import { writableFolder, type Browser } from './browser'
@@ -23,9 +24,6 @@ const folderOf = (browser: Browser) =>
     ),
   )
 
-/** What waits for its folder. Whoever asks for the same again, as nothing has happened yet, doesn't want it twice. */
-const waiting = new Set<string>()
-
 /**
  * The entries go into that folder, else into the one that the pane shows. If another one is on its way there, they go
  * there once it shows, however long that takes. If nothing comes of it, a notice says so. `areNamed` tells later whether
@@ -40,15 +38,18 @@ export async function send(
   if (entries.length === 0) return
   const { side, wanted, path } = browser.getState()
   const paths = entries.map(entry => entry.path)
+  const sessionId = from.sessionId ?? side.sessionId ?? ''
   const request = JSON.stringify([from.sessionId, paths, side.sessionId, folder ?? wanted ?? path])
-  if (waiting.has(request)) return
-  waiting.add(request)
+  // Whoever asks for the same again, as nothing has happened yet, doesn't want it twice.
+  if (ledger.waiting.has(request)) return
+  ledger.waiting.set(request, sessionId)
   const [found, canGo] = await Promise.all([folder ?? folderOf(browser), areNamed])
-  waiting.delete(request)
+  ledger.waiting.delete(request)
+  announceNow()
   if (found && canGo)
     return from.sessionId ? download(from.sessionId, entries, found) : upload(side.sessionId!, entries, found)
   // Nobody misses what was closed with its tab.
-  if (!getSession(from.sessionId ?? side.sessionId ?? '')) return
+  if (!getSession(sessionId)) return
   const what = entries.length === 1 ? `${entries[0]!.name} was` : `${countOf(entries.length, 'item')} were`
   toast.info(`${what} not ${from.sessionId ? 'downloaded' : 'uploaded'}`)
 }

@@ -11,6 +11,8 @@ export const ledger = {
   jobs: new Map<string, Job>(),
   batches: new Map<string, Batch>(),
   requests: new Map<string, Request>(),
+  /** The sessions of what waits for the folder to which it is to go. */
+  waiting: new Map<string, string>(),
   /** Jobs of a lost session that were queued anew; the back end goes on listing them until they are cleared. */
   replaced: new Set<string>(),
   /** What was chosen with "Do the same for the rest", by the group of jobs (`groupOf`). */
