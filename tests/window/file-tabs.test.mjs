@@ -258,7 +258,8 @@ test('a folder opens in a terminal and a script runs there, once, whatever the s
     await there.isOnRow(name)
     await choose('Open in terminal')
     enter('pwd; cd /') // before the shell is there
-    await shows(window, `\n${folder}/${name}\n`)
+    // On a busy computer dash has printed what was typed ahead before its prompt, and the answer stands behind that.
+    await shows(window, `${folder}/${name}\n`)
     press('ctrl+d')
     await window.click('button', 'Reconnect')
     await hasPrompt(window, 'lab (1)')
