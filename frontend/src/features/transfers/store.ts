@@ -30,14 +30,15 @@ function unfinished(sessionId: string | undefined): Work {
 const countOf = (jobs: readonly Pick<TransferJob, 'jobId' | 'parentBatchId'>[]) =>
   new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size
 
-/** The number of those that the back end doesn't have yet. */
-const requestCount = (sessionId?: string) =>
-  unfinished(sessionId).requests.length +
+/** The number of those that wait for the folder to which they are to go. */
+const waitingCount = (sessionId?: string) =>
   [...ledger.waiting.values()].filter(waiting => !sessionId || waiting === sessionId).length
 
 /** The number of unfinished transfers, of one session or of all. */
-export const unfinishedCount = (sessionId?: string) =>
-  countOf(unfinished(sessionId).jobs) + requestCount(sessionId)
+export function unfinishedCount(sessionId?: string): number {
+  const { jobs, requests } = unfinished(sessionId)
+  return countOf(jobs) + requests.length + waitingCount(sessionId)
+}
 
 /** The number of a session's transfers that go on through the one that continues it, some with "Retry". */
 export function resumableCount(sessionId: string): number {
@@ -59,7 +60,8 @@ export async function unfinishedElsewhere(): Promise<number> {
 }
 
 /** Some of what was asked for isn't in the back end's queue yet, and only this page knows of it. */
-export const isQueueing = (sessionId?: string) => requestCount(sessionId) > 0
+export const isQueueing = (sessionId?: string) =>
+  unfinished(sessionId).requests.length + waitingCount(sessionId) > 0
 
 /** Resolves once all is queued, or after `patience` ms: a folder on a slow server can take minutes to be read. */
 export const allQueued = (patience: number) => until(useRevision, () => !isQueueing(), patience)
