@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
-import { anotherDevice, openWindow } from './driver.mjs'
+import { anotherDevice, openWindow, until } from './driver.mjs'
 import { focusIsOn, press, step, write } from './person.mjs'
 import {
   beginUpgrade,
@@ -41,6 +41,7 @@ test('the vault stays on the device when the server says yes and keeps nothing',
   assert.equal(await window.run(() => document.activeElement.value), 'Laptop')
   press('ctrl+a')
   write('Anna')
+  await until(() => window.run(() => document.activeElement.value === 'Anna')) // the driver can overtake keys
   await fillUpgrade(window, { ...anna, password: 'not this one' })
   await window.sees('This is not the password of this account.')
 
