@@ -5,7 +5,7 @@ import { openUserId } from '../account/store'
 import { openFile, openLocalFile } from '../editor/store'
 import { savedProgram } from '../programs/associations'
 import { openInProgram } from '../programs/copies'
-import { download, upload } from '../transfers/store'
+import { download } from '../transfers/store'
 import { isArchive, whyNotReadable } from './archive-names'
 import type { Browser } from './browser'
 import type { Naming } from './coming-names'
@@ -85,25 +85,23 @@ export async function downloadTo(sessionId: string, entries: readonly Entry[]) {
     await download(sessionId, entries, await callCommand('local_canonicalize', { path }))
 }
 
-export async function uploadChosenFiles(sessionId: string, folder: string) {
+/** The files that somebody chooses now; none if they cancel. */
+export async function chosenFiles() {
   const chosen = await callCommand('plugin:dialog|open', {
     options: { title: 'Upload files', multiple: true },
   })
-  if (chosen) await uploadPaths(sessionId, [chosen].flat(), folder)
+  return entriesAt(chosen ? [chosen].flat() : [])
 }
 
-/** Uploads the files that were copied in a file manager. */
-export async function pasteFiles(sessionId: string, folder: string) {
+/** The files that were copied in a file manager. */
+export async function copiedFiles() {
   const paths = await callCommand('plugin:clipboard-manager|read_files')
-  if (paths.length > 0) await uploadPaths(sessionId, paths, folder)
-  else toast.info('There are no files of this computer on the clipboard')
+  if (paths.length === 0) toast.info('There are no files of this computer on the clipboard')
+  return entriesAt(paths)
 }
 
 export const entriesAt = (paths: readonly string[]) =>
   Promise.all(paths.map(path => callCommand('local_get_path_info', { path })))
-
-const uploadPaths = async (sessionId: string, paths: readonly string[], folder: string) =>
-  upload(sessionId, await entriesAt(paths), folder)
 
 export const copyPaths = (entries: readonly Entry[]) =>
   callCommand('plugin:clipboard-manager|write_text', {

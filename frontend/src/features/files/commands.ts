@@ -27,12 +27,12 @@ import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import {
   canEdit,
   chooseProgram,
+  chosenFiles,
+  copiedFiles,
   copyPaths,
   downloadTo,
   edit,
   open,
-  pasteFiles,
-  uploadChosenFiles,
 } from './actions'
 import { isArchive, whyNotPackable, whyNotReadable } from './archive-names'
 import { extract } from './archives'
@@ -41,7 +41,7 @@ import { openingTerminal, runningInTerminal } from './in-terminal'
 import { withTargetModes } from './permissions-dialog'
 import { switchOffered, switchPrivilege } from './privilege'
 import { send } from './sending'
-import type { Entry } from './side'
+import { thisComputer, type Entry } from './side'
 
 export type Question =
   | { kind: 'delete' | 'permissions' | 'archive'; entries: readonly Entry[] }
@@ -56,11 +56,10 @@ export interface Pane {
   ask: (question: Question) => void
 }
 
-/** Acts in the folder that shows, or in the one that is on its way. */
-const inFolder = (browser: Browser, act: (folder: string) => unknown) =>
+/** Begins one in the folder that shows, or in the one that is on its way. */
+const beginNew = (browser: Browser, kind: 'file' | 'folder') =>
   browser.inTurn(() => {
-    const folder = writableFolder(browser.getState())
-    if (folder) act(folder)
+    if (writableFolder(browser.getState())) browser.beginNaming({ kind })
   }, browser.arrival)
 
 /**
@@ -219,36 +218,34 @@ export function folderCommands(pane: Pane): MenuEntries {
   const { sessionId } = side
   const { showHiddenFiles } = useSettingsStore.getState()
   const disabled = !writableFolder(browser.getState())
+  const bring = (files: ReturnType<typeof chosenFiles>) =>
+    send(thisComputer, files, { browser }).catch(reportFailure('Could not upload'))
   return [
     {
       label: 'New file',
       icon: FilePlus,
       disabled,
-      onSelect: () => inFolder(browser, () => browser.beginNaming({ kind: 'file' })),
+      onSelect: () => beginNew(browser, 'file'),
     },
     {
       label: 'New folder',
       icon: FolderPlus,
       shortcut: 'F7',
       disabled,
-      onSelect: () => inFolder(browser, () => browser.beginNaming({ kind: 'folder' })),
+      onSelect: () => beginNew(browser, 'folder'),
     },
     sessionId !== undefined && {
       label: 'Upload files…',
       icon: Upload,
       disabled,
-      onSelect: () =>
-        inFolder(browser, folder =>
-          uploadChosenFiles(sessionId, folder).catch(reportFailure('Could not upload')),
-        ),
+      onSelect: () => bring(chosenFiles()),
     },
     sessionId !== undefined && {
       label: 'Paste files',
       icon: ClipboardPaste,
       shortcut: 'Ctrl+V',
       disabled,
-      onSelect: () =>
-        inFolder(browser, folder => pasteFiles(sessionId, folder).catch(reportFailure('Could not upload'))),
+      onSelect: () => bring(copiedFiles()),
     },
     'line',
     !archive && openingTerminal(side, path),

@@ -160,10 +160,7 @@ export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, serve
       listenWindowEvent('window-drag-drop', ({ payload: { paths, position } }) => {
         show()
         const target = targetOf(position)
-        if (target)
-          entriesAt(paths)
-            .then(entries => send(thisComputer, entries, target))
-            .catch(reportFailure('Could not upload'))
+        if (target) send(thisComputer, entriesAt(paths), target).catch(reportFailure('Could not upload'))
       }),
     [server],
   )

@@ -7,7 +7,7 @@ import { dropSession, putSession, type FileSession } from '../sftp/store'
 import { upload, download, isQueueing, unfinishedCount } from '../transfers/store'
 import { giveName } from './actions'
 import { createBrowser, type Browser } from './browser'
-import { transferCommand } from './commands'
+import { commandFor, folderCommands, transferCommand } from './commands'
 import { thisComputer, type Side } from './side'
 
 vi.mock('../transfers/store', async importOriginal => ({
@@ -118,6 +118,18 @@ test('what is getting a new name is downloaded under that, whatever somebody cho
   await answer('/there/a to /there/new')
   await answer('/there')
   expect(vi.mocked(download).mock.calls).toMatchObject([['session', [{ path: '/there/new' }], '/here']])
+})
+
+test('files pasted for a folder that takes long are those that were on the clipboard then', async () => {
+  let copied = ['/copied']
+  fakeShell((command, { path }) => (command === 'local_get_path_info' ? { name: 'copied', path } : copied))
+  void there.go('/slow')
+  commandFor(folderCommands({ browser: there, other: here, ask: () => {} }), 'Ctrl+V')!()
+  await vi.advanceTimersByTimeAsync(long)
+  copied = ['/later']
+  expect(upload).not.toHaveBeenCalled()
+  await answer('/slow')
+  expect(vi.mocked(upload).mock.calls).toMatchObject([['session', [{ path: '/copied' }], '/slow']])
 })
 
 test("a new tab's first folder is waited for as well", async () => {

@@ -25,25 +25,28 @@ const folderOf = (browser: Browser) =>
   )
 
 /**
- * The entries go into that folder, else into the one that the pane shows. If another one is on its way there, they go
- * there once it shows, however long that takes. If nothing comes of it, a notice says so. `areNamed` tells later whether
- * the entries have got their names.
+ * The entries go into that folder, else into the one that the pane shows as somebody asks. If another one is on its way
+ * there, they go there once it shows, however long that takes. If nothing comes of it, a notice says so. `areNamed` tells
+ * later whether the entries have got their names.
  */
 export async function send(
   from: Side,
-  entries: readonly Entry[],
+  asked: readonly Entry[] | Promise<readonly Entry[]>,
   { browser, folder }: { browser: Browser; folder?: string },
   areNamed: Promise<boolean> | true = true,
 ) {
+  const { wanted, path } = browser.getState()
+  const destination = folder ?? folderOf(browser)
+  const entries = await asked
   if (entries.length === 0) return
-  const { side, wanted, path } = browser.getState()
+  const { side } = browser.getState()
   const paths = entries.map(entry => entry.path)
   const sessionId = from.sessionId ?? side.sessionId ?? ''
   const request = JSON.stringify([from.sessionId, paths, side.sessionId, folder ?? wanted ?? path])
   // Whoever asks for the same again, as nothing has happened yet, doesn't want it twice.
   if (ledger.waiting.has(request)) return
   ledger.waiting.set(request, sessionId)
-  const [found, canGo] = await Promise.all([folder ?? folderOf(browser), areNamed])
+  const [found, canGo] = await Promise.all([destination, areNamed])
   ledger.waiting.delete(request)
   announceNow()
   if (found && canGo)
