@@ -15,6 +15,7 @@ import { startServer } from './server.mjs'
 import { startRelay, startStandIn } from './stand-in.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
+const hostPassword = 'top.secret'
 const stateFolder = mkdtempSync(`${process.env.HOME}/server-`)
 
 let standIn, line, other, ssh, words, a, b, canBeFull
@@ -26,6 +27,7 @@ before(async () => {
     anotherDevice(),
     startServer(),
   ])
+  ssh.changePassword(hostPassword)
   line = await startRelay(standIn)
   ;[a, b] = await Promise.all([openWindow(), other.openWindow()])
   await Promise.all([chooseServer(a, line.url), chooseServer(b, standIn.url)])
@@ -40,7 +42,7 @@ after(async () => {
 
 async function addHost(window, name, address = 'zebra.example') {
   await window.click('button', 'New host')
-  for (const field of Object.entries({ Name: name, Address: address, User: 'anna', Password: 'secret' }))
+  for (const field of Object.entries({ Name: name, Address: address, User: 'anna', Password: hostPassword }))
     await window.type(...field)
   await window.click('button', 'Add host')
   await dialogIsGone(window)
@@ -71,21 +73,21 @@ function setDown(isDown) {
 }
 
 test('a second device has the hosts with their passwords, and follows each change by itself', async () => {
-  await addHost(a, 'okapi')
+  await addHost(a, 'okapi.1')
   await a.find('button', 'Synced')
   await signIn(b, anna)
-  await shows(b, 'okapi')
+  await shows(b, 'okapi.1')
   const [{ id }] = await b.call('host_list_cached')
-  assert.equal((await b.call('host_get_data', { hostId: id, includePassword: true })).password, 'secret')
+  assert.equal((await b.call('host_get_data', { hostId: id, includePassword: true })).password, hostPassword)
 
   await addHost(b, 'tapir')
-  await shows(a, 'okapi', 'tapir')
+  await shows(a, 'okapi.1', 'tapir')
   await rename(a, 'tapir', 'gecko')
-  await shows(b, 'gecko', 'okapi')
+  await shows(b, 'gecko', 'okapi.1')
   await fromRowMenu(b, 'gecko', 'Delete')
   await b.click('button', 'Delete host')
   await showAll(b)
-  await shows(a, 'okapi')
+  await shows(a, 'okapi.1')
 })
 
 test('what was added without the server outlasts a restart and arrives when the server is back', async () => {
@@ -96,9 +98,9 @@ test('what was added without the server outlasts a restart and arrives when the 
   await a.close()
   a = await openWindow()
   await isOpen(a)
-  await shows(a, 'okapi', 'zebu')
+  await shows(a, 'okapi.1', 'zebu')
   setDown(false)
-  await shows(b, 'okapi', 'zebu')
+  await shows(b, 'okapi.1', 'zebu')
   await a.find('button', 'Synced')
 })
 
@@ -108,7 +110,7 @@ test('of two renames the first wins, and the other can be restored', async () =>
   await rename(b, 'zebu', 'zebu of B')
   await until(async () => (await b.call('accounts_list'))[0].pendingChanges === 0)
   setDown(false)
-  await shows(a, 'okapi', 'zebu of B')
+  await shows(a, 'okapi.1', 'zebu of B')
   await a.click('button', 'Sync needs attention')
   await a.sees('Changed on another device first')
   await a.click('button', 'Restore')
@@ -123,7 +125,7 @@ test('of two renames the first wins, and the other can be restored', async () =>
   press('Tab', 'Return')
   await a.sees('This entry was changed or moved meanwhile. Try again.')
   press('Return')
-  await shows(b, 'okapi', 'zebu of A')
+  await shows(b, 'okapi.1', 'zebu of A')
   await a.sees('Replaced by a copy that was restored')
   await a.find('button', 'Discard')
   press('Escape')
@@ -132,7 +134,7 @@ test('of two renames the first wins, and the other can be restored', async () =>
 
 test('a host key that one device has trusted is listed on the other, and can be removed there', async () => {
   await addHost(a, 'web', `127.0.0.1:${ssh.port}`)
-  await shows(a, 'okapi', 'web', 'zebu of A')
+  await shows(a, 'okapi.1', 'web', 'zebu of A')
   await pick(a, 'web')
   await a.click('button', 'Trust and connect')
   await hasPrompt(a, 'web')
@@ -202,7 +204,8 @@ test('a restore that finds the disk full stores nothing, and the next one reache
 test('the server never hears a secret, and no log holds a session token', () => {
   const state = readFileSync(`${stateFolder}/state.json`, 'utf8')
   const heard = state + JSON.stringify(line.requests)
-  for (const secret of ['okapi', 'zebra.example', 'secret', anna.password, words.slice(0, 20)])
+  // Each has a character that Base64 doesn't: five letters alone come up in all that was sealed by chance.
+  for (const secret of ['okapi.1', 'zebra.example', hostPassword, anna.password, words.slice(0, 20)])
     assert.ok(!heard.includes(secret), secret)
   const logged = logs()
   for (const token of Object.keys(JSON.parse(state).sessions)) assert.ok(!logged.includes(token))
