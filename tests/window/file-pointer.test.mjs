@@ -7,12 +7,14 @@ import { after, before, test } from 'node:test'
 import { chooseFile, dropFile } from './desktop.mjs'
 import { pause, until } from './driver.mjs'
 import { chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
-import { focusIsOn, holdNotices, pointer, press } from './person.mjs'
+import { changeSetting, focusIsOn, holdNotices, pointer, press } from './person.mjs'
 
 let window, line, here, there, stop
 
 before(async () => {
-  ;({ window, line, here, there, stop } = await startSides())
+  ;({ window, line, here, there, stop } = await startSides(window =>
+    changeSetting(window, 'allowMixedTabs', true),
+  ))
   await openFiles(window)
 })
 after(() => stop())
@@ -126,16 +128,23 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   pointer.up()
 })
 
-test('what is dropped while a folder is on its way goes there, on whichever row it falls', async () => {
-  const served = await there.show({ 'far/': '', 'other/': '' })
-  await here.show({ 'a.txt': '' })
-  await pointer.moveTo(window, there.row('far'), [0.2, 0.5])
-  line.signal('SIGSTOP')
-  pointer.click(1, 2)
-  await drag(here.row('a.txt'), there.row('other'), 'Upload a.txt to far')
-  pointer.up()
-  line.signal('SIGCONT')
-  await holds(`${served}/far`, ['a.txt'])
+test('what is dropped while a folder is being opened goes there, and while it is a file, where it falls', async () => {
+  for (const [opened, folder] of [
+    ['far', 'far'],
+    ['b.txt', 'other'],
+  ]) {
+    const served = await there.show({ 'far/': '', 'other/': '', 'b.txt': '' })
+    await here.show({ 'a.txt': '' })
+    await pointer.moveTo(window, there.row(opened), [0.2, 0.5])
+    line.signal('SIGSTOP')
+    pointer.click(1, 2)
+    await drag(here.row('a.txt'), there.row('other'), `Upload a.txt to ${folder}`)
+    pointer.up()
+    line.signal('SIGCONT')
+    await holds(`${served}/${folder}`, ['a.txt'])
+  }
+  await focusIsOn(window, 'Text of the file')
+  press('ctrl+shift+w')
 })
 
 test('a file from the desktop is uploaded into the folder that it is dropped on', async () => {

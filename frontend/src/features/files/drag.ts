@@ -41,7 +41,9 @@ export const dropZone = (browser: Browser) => ({
 /** Where something lands that is dropped on the pane, but not on one of its folders. */
 function paneTarget(browser: Browser): DropTarget | undefined {
   const state = browser.getState()
-  if (state.wanted !== undefined) return { browser }
+  // What is being opened can be a file, and then this folder stays.
+  const isFile = state.rows.some(({ path, isDir, isLink }) => path === state.wanted && !isDir && !isLink)
+  if (state.wanted !== undefined && !isFile) return { browser }
   const folder = writableFolder(state)
   return folder ? { browser, folder } : undefined
 }
