@@ -4,7 +4,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 
 import { useAccount } from '../account/store'
 import { useVault, type Entry } from '../records/vault-store'
-import { likelyIdentity, rememberedLogin } from './remembered-logins'
+import { likelyIdentity, rememberedLogin, rememberLogin } from './remembered-logins'
 import { useHosts } from './store'
 import type { Host } from './types'
 
@@ -71,6 +71,20 @@ test.each([
   // From now on it knows where it belongs.
   const stored = calls.find(({ command }) => command === 'cache_execute_sql_batch')
   expect(JSON.stringify(stored ?? '').includes(here)).toBe(row.addressHash === null)
+})
+
+test('a login that is remembered is told of once its row is there to be read', async () => {
+  let store = () => {}
+  const { calls } = fakeShell((command, { hostname }) =>
+    command === 'cache_execute_sql_batch' ? new Promise<void>(resolve => (store = resolve)) : hostname,
+  )
+  const told = () => calls.flatMap(({ args }) => (args as { payload?: object }).payload ?? [])
+  const remembering = rememberLogin(host, 'mine')
+  await vi.waitFor(() => expect(calls.at(-1)!.command).toBe('cache_execute_sql_batch'))
+  expect(told()).toEqual([])
+  store()
+  await remembering
+  expect(told()).toMatchObject([{ type: 'host', ids: ['web'] }])
 })
 
 const made = (entryId: string, madeFor?: string, more?: object) =>

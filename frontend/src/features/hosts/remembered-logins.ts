@@ -192,8 +192,10 @@ async function rememberingSignIn(host: SignsIn, target: SignsIn) {
   return [await remember(id, [inserting(identityTable, id, sealed, { teamId: null })])]
 }
 
-export const rememberLogin = async (host: Host, identityId: string) =>
-  batch([await remembering(host, identityId)])
+export async function rememberLogin(host: Host, identityId: string): Promise<void> {
+  await batch([await remembering(host, identityId)])
+  announceRecords('host', [host.id])
+}
 
 /** Forgets what signs in to the host in place of what its record says, whether it is remembered or was typed for now. */
 export async function forgetLogins(hostId: string): Promise<void> {
