@@ -101,7 +101,8 @@ int main(int, char** arguments) {
         // Without a terminal it holds small packets back, and each connection takes 70 ms.
         const auto command = fmt::format("{} -tt -L {}:127.0.0.1:{} 2>/dev/null",
                                          ssh_command(way, server.key_file()), port, service);
-        ::popen(command.c_str(), "re");
+        if (!::popen(command.c_str(), "re"))
+            return 1;
     }
     if (!comes_true([&] { return visit(port, answer); }))
         return 1;

@@ -39,8 +39,8 @@ int main(int, char** arguments) {
     const auto start = Clock::now();
     const pid_t process = fork();
     if (process == 0) {
-        std::freopen("/dev/null", "w", stdout);
-        execv(arguments[2], arguments + 2);
+        if (std::freopen("/dev/null", "w", stdout))
+            execv(arguments[2], arguments + 2);
         _exit(127);
     }
     while (screen_colour(display, 640, 300) != wanted) {

@@ -55,7 +55,8 @@ TEST_F(Changes, APrivateFolderThatHasTakenAFilesPlaceStaysClosed) {
 
 TEST_F(Changes, ASpecialBitThatTheSystemTakesAwayIsMissed) {
     fs::create_directory(path("shared"));
-    ::chown(path("shared").c_str(), 65534, 0); // nobody's, but of a group that nobody isn't in
+    // nobody's, but of a group that nobody isn't in
+    ASSERT_EQ(::chown(path("shared").c_str(), 65534, 0), 0);
     ::chmod(path("shared").c_str(), 02755);
     fs::permissions(folder.path(), fs::perms::all);
     use(SftpServer(SftpServerProcess::as_nobody).client);
@@ -85,7 +86,7 @@ TEST_F(Changes, ReachALinkedFolderThatWasListedWhateverTheServerKnowsOfLinks) {
     fs::create_directory(path("links"));
     fs::create_directory_symlink("../links/on", path("links/site"));
     fs::create_directory_symlink(path("real/folder"), path("links/on"));
-    ::lchown(path("links/on").c_str(), 1001, 1001);
+    ASSERT_EQ(::lchown(path("links/on").c_str(), 1001, 1001), 0);
     ScriptedSftpServer tidying([](SftpRequest& request) -> std::optional<Bytes> {
         if (request.type != PacketType::realpath)
             return std::nullopt;

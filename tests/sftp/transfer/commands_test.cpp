@@ -76,7 +76,7 @@ TEST_F(Transfers, RefusalsQueueNothing) {
 TEST_F(Transfers, PathsOfAnOrdinaryUserAreSentAsTheyAre) {
     create_directory(there_ / "disk");
     create_symlink(there_ / "disk", there_ / "site");
-    ::lchown((there_ / "site").c_str(), 1001, 1001);
+    ASSERT_EQ(::lchown((there_ / "site").c_str(), 1001, 1001), 0);
     put(here_ / "www/sub/file", "text");
     const auto at = [&](const char* name) { return (there_ / "site" / name).native(); };
     const std::pair<const char*, std::map<std::string, std::string>> calls[] = {

@@ -84,7 +84,7 @@ TEST_P(EitherWay, AFolderStaysClosedToOtherAccounts) {
 TEST_P(EitherWay, AFolderMayLieBehindALink) {
     create_directory(here_ / "disk");
     create_symlink(Path("disk"), here_ / "home");
-    ::lchown((here_ / "home").c_str(), 1001, 1001);
+    ASSERT_EQ(::lchown((here_ / "home").c_str(), 1001, 1001), 0);
     const auto local = here_ / "home/site", remote = there_ / "site";
     put((way_ == Upload ? local : remote) / "sub/file", "x");
     ASSERT_TRUE(enqueue_folder(queue_, folder(way_, local, remote)));
@@ -421,7 +421,7 @@ TEST_F(Folders, AnUploadGoesOnBehindAColleaguesLink) {
     create_directory(there_ / "disk");
     create_directory(there_ / "www");
     create_symlink(there_ / "disk", there_ / "www/uploads");
-    ::lchown((there_ / "www/uploads").c_str(), 1001, 1001);
+    ASSERT_EQ(::lchown((there_ / "www/uploads").c_str(), 1001, 1001), 0);
     ASSERT_TRUE(enqueue_folder(queue_, folder(Upload, here_ / "www", there_ / "www")));
     await_all(queue_);
     EXPECT_EQ(content_of(there_ / "www/index.html") + content_of(there_ / "disk/deep/file"), "newnew");
