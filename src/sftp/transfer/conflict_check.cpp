@@ -2,8 +2,8 @@
 
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
+#include "sftp/transfer/earlier_half.h"
 #include "sftp/transfer/failures.h"
-#include "sftp/transfer/going_on.h"
 #include "utils/id.h"
 
 #include <fmt/core.h>
@@ -60,8 +60,8 @@ JobConflictPayload question(const JobRun& run, const FileStatus& replaced, bool 
     };
 }
 
-// Otherwise it is a folder that couldn't be read when the transfer of the one above it began, or nothing, and
-// the attempt to open it tells why.
+// False for a folder that couldn't be read when the one above it was queued, and where there is nothing: the
+// attempt to open it tells why.
 Result<bool, Ending> is_file_to_copy(JobRun& run) {
     const auto source = source_of(run.job);
     const auto found = status_of(run, source, Links::follow);
@@ -122,7 +122,7 @@ Result<Found, Ending> conflict_preflight(JobRun& run) {
     }
     const auto policy =
         run.job.conflictPolicy.value_or(run.is_save ? ConflictPolicy::Overwrite : ConflictPolicy::Ask);
-    if (policy == ConflictPolicy::Overwrite || !TRY(is_half(run, *found, policy)))
+    if (policy == ConflictPolicy::Overwrite || !TRY(take_up_half(run, *found, policy)))
         return apply(policy, run, *found);
     run.expected = found->stamp(); // and nothing that somebody saves there meanwhile
     return apply(ConflictPolicy::Overwrite, run, *found);

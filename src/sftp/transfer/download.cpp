@@ -2,7 +2,7 @@
 
 #include "local_fs/replacing.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/going_on.h"
+#include "sftp/transfer/earlier_half.h"
 #include "utils/files.h"
 #include "utils/free_space.h"
 
@@ -29,7 +29,7 @@ std::optional<LocalTarget> open_half(JobRun& run) {
     const auto half = half_of(run);
     const auto found = half ? local_status(half->written_path, Links::keep) : Fail(NoStatus{});
     if (!found || found->kind != FileStatus::Kind::regular || found->size != half->size ||
-        !has_half(run, *half))
+        !still_begins_with(run, *half))
         return std::nullopt;
     // Not to append: another program may be fetching the same file, and make it longer meanwhile.
     auto file = open_local(half->written_path, O_WRONLY | O_NOFOLLOW);
@@ -157,7 +157,8 @@ Result<void, AppError> execute_job_download(JobRun& run, const Found& found) {
         const bool is_stalled = run.stalled.stop_requested();
         // Beside an old file nobody would see the half, and it may be what has filled the disk.
         const bool is_hidden = replaces && (is_disk_at_fault || is_stalled);
-        // It would pass for a complete file, but after a stall the next run may be writing it already.
+        // An empty file would pass for a complete one, but after a stall the next run may be writing it
+        // already.
         const bool is_empty = target.size == 0 && !is_stalled;
         give_up(run, target, !wants_removal(run) && copied.error() != endless && !is_hidden && !is_empty);
         return Fail(wants_removal(run) ? cancellation("Transfer cancelled") : copied.error());

@@ -12,8 +12,8 @@
 // where one of its own transfers can have left it.
 //
 // So a new file of which nothing has arrived is removed, and the next run goes on behind any other half. Once
-// velith has ended, nobody knows its halves any more: then is_half() in going_on.h finds them, and the
-// NewFilesNote tells whether an empty file can be one.
+// velith has ended, nobody knows its halves any more: then take_up_half() in earlier_half.h finds them, and
+// the NewFilesNote tells whether an empty file can be one.
 namespace velith::sftp {
 
 // The address of the server that has the half, empty for this computer, and the file that it is to become. So

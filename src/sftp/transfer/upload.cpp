@@ -2,7 +2,7 @@
 
 #include "sftp/files/target.h"
 #include "sftp/transfer/copying.h"
-#include "sftp/transfer/going_on.h"
+#include "sftp/transfer/earlier_half.h"
 
 #include <algorithm>
 #include <ctime>
@@ -37,7 +37,7 @@ bool is_as_read_back(const JobRun& run, const Half& half) {
 std::optional<Target::Wish::Part> find_part(JobRun& run, bool has_old) {
     const auto& path = run.job.remotePath;
     auto half = half_of(run);
-    if (half && has_half(run, *half)) {
+    if (half && still_begins_with(run, *half)) {
         if (half->read_back && is_as_read_back(run, *half))
             run.read_back = std::move(half->read_back);
         return Target::Wish::Part{half->written_path, half->size};

@@ -4,9 +4,9 @@
 #include "sftp/files/failure.h"
 #include "sftp/transfer/conflict_check.h"
 #include "sftp/transfer/download.h"
+#include "sftp/transfer/earlier_half.h"
 #include "sftp/transfer/failures.h"
 #include "sftp/transfer/folder_jobs.h"
-#include "sftp/transfer/going_on.h"
 #include "sftp/transfer/upload.h"
 #include "utils/log.h"
 

@@ -1,4 +1,4 @@
-#include "sftp/transfer/going_on.h"
+#include "sftp/transfer/earlier_half.h"
 
 #include "sftp/transfer/copying.h"
 
@@ -130,7 +130,7 @@ void begin_old_file(JobRun& run) {
         stored->record.conflictPolicy = ConflictPolicy::Overwrite;
 }
 
-bool has_half(JobRun& run, const Half& half, Compare compare) {
+bool still_begins_with(JobRun& run, const Half& half, Compare compare) {
     const auto length = std::min<std::uint64_t>(half.size, 32 * 1024);
     const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
     const auto& here = is_upload ? run.job.localPath : half.written_path;
@@ -149,7 +149,7 @@ void drop_half(JobRun& run) {
     forget_half(run);
 }
 
-Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
+Result<bool, Ending> take_up_half(JobRun& run, const FileStatus& there, ConflictPolicy policy) {
     const auto size = there.size;
     const bool is_known = lies_at_destination(run);
     if (!is_known && !may_be_left(run, there, policy))
@@ -161,7 +161,7 @@ Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolic
             set_owns_destination(run, true, !is_known);
             return true;
         }
-        if (size > 0 && has_half(run, {.size = size, .written_path = target.path}, compare)) {
+        if (size > 0 && still_begins_with(run, {.size = size, .written_path = target.path}, compare)) {
             if (compare == Compare::all)
                 note_half(run, target.path, size); // the run that has left it couldn't, or is long forgotten
             return true;

@@ -2,7 +2,8 @@
 
 #include "sftp/transfer/job_run.h"
 
-// How a run goes on with what an earlier one has left at its destination, and what it leaves to the next.
+// How a run goes on with what an earlier one has left at its destination, and what it leaves to the next. The
+// rule for it stands in halves.h.
 namespace velith::sftp {
 
 // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or a
@@ -24,16 +25,17 @@ enum class Compare { ends, all };
 
 // Whether these are still the first bytes of the source. To compare only the ends of the half is quick, and
 // files that are changed in place mostly note it at their beginning.
-bool has_half(JobRun& run, const Half& half, Compare compare = Compare::ends);
+bool still_begins_with(JobRun& run, const Half& half, Compare compare = Compare::ends);
 
 // Nobody goes on with what an earlier run has left. If that lies beside an old file, it is removed.
 void drop_half(JobRun& run);
 
-// Whether the destination is the beginning of the source that an interrupted run has left. Since disk images
-// can differ in their middle alone, all of it is compared, unless it is just as this queue has left it.
+// Takes over what is at the destination if it is the beginning of the source that an interrupted run has
+// left, and tells whether it is. Since disk images can differ in their middle alone, all of it is compared,
+// unless it is just as this queue has left it.
 //
 // An empty file can also be a new log that a program holds open. So the text goes into that file, not into
 // another in its place, and one that the user may not write is left alone.
-Result<bool, Ending> is_half(JobRun& run, const FileStatus& there, ConflictPolicy policy);
+Result<bool, Ending> take_up_half(JobRun& run, const FileStatus& there, ConflictPolicy policy);
 
 } // namespace velith::sftp
