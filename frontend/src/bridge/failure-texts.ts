@@ -1,5 +1,5 @@
 /*
- * The page knows a failure by its text only here.
+ * The page knows a failure by its text only in `bridge/failure-texts.ts`.
  *
  * The texts are the back end's, to the letter: `tests/structure` looks each of them up in `src`, so that nobody rewords
  * one there and has the page take another way unnoticed. Those of the page itself come last, exported as texts.

@@ -58,7 +58,10 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   const names = comingNames()
   const { inTurn, goElsewhere } = stepsInTurn()
 
-  /** What somebody chooses changes together with the counter. */
+  /**
+   * All that somebody chooses goes through here. `choice` counts it, so that work which ends later sees that they have gone
+   * on.
+   */
   function choose(change: Partial<BrowserState> | ((choice: number) => Partial<BrowserState>)) {
     const choice = get().choice + 1
     set({ ...(typeof change === 'function' ? change(choice) : change), choice })
@@ -170,6 +173,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       choose({ ...pick(rows, get(), place, how), scrollWish: { toFocus: true } })
     },
     pickAll: () => choose({ selected: new Set(get().rows.map(({ name }) => name)) }),
+    /** Doesn't count as a choice: nobody has gone on to another row, so a new entry may still come up selected. */
+    unselect: () => set({ selected: new Set() }),
     beginNaming(wish: NameWish) {
       const scrollWish = wish.kind === 'rename' ? { toFocus: true as const } : { top: 0 }
       choose(choice => ({ naming: { ...wish, choice }, scrollWish }))

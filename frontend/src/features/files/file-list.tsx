@@ -92,7 +92,7 @@ export function FileList({
   function pointerDown(event: PointerEvent) {
     const place = placeOf(event)
     const row = rows[place]
-    if (!row) return event.ctrlKey || event.shiftKey || browser.setState({ selected: new Set() })
+    if (!row) return event.ctrlKey || event.shiftKey || browser.unselect()
     if (event.button === 0 && (event.ctrlKey || event.shiftKey))
       return browser.pick(place, event.shiftKey ? 'range' : 'toggle')
     // A press on one of many selected rows may be the start of dragging them all, so they stay selected.
@@ -143,7 +143,7 @@ export function FileList({
       Enter: onReconnect ?? (failure && !browser.arrival() ? browser.readAgain : undefined),
       Escape() {
         if (browser.getState().view.filter) browser.changeView({ filter: '' })
-        else browser.setState({ selected: new Set() })
+        else browser.unselect()
       },
     }
     if (own[keys]) return inTurn(() => own[keys])

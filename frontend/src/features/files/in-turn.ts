@@ -65,8 +65,8 @@ export function stepsInTurn() {
           // It may open a field or a question, which then has the keyboard for the next keys.
           flushSync(() => act(step.act))
         } else if (await isTooLate(first)) {
-          // Keys that wait are for the rows, and whoever sends something has left those. Another key may have been to lead
-          // elsewhere, so what comes behind it is dropped, too.
+          // A late key is dropped with those behind it, as it may have been to lead elsewhere. What is sent to the pane is for
+          // its folder, and waits on.
           while (steps[0]?.waitsFor()) {
             const step = steps.shift()!
             if (step.onDrop) waitOn(step, first)

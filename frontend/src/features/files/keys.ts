@@ -39,7 +39,10 @@ export function selectionKeys(browser: Browser) {
   /** For whoever was elsewhere meanwhile, such as on a button: the next letter begins another name. */
   const endWord = () => void word++
 
-  /** Gives what finds the key's action when its turn comes. */
+  /**
+   * Gives a function that looks up what the key does. It is called again when the key's turn comes, as the rows can be others
+   * by then.
+   */
   const press = (event: KeyboardEvent, rowsInSight: number) => {
     if (!isLetter(event) && event.key !== 'Shift') endWord()
     const mine = word

@@ -6,7 +6,8 @@ import type { BrowserState, History, Place } from './browser-state'
 import type { Listing } from './reading'
 import { only, type Selection } from './rows'
 
-interface Pane {
+/** What travelling needs of the browser. */
+interface BrowserAccess {
   get: () => BrowserState
   set: (change: Partial<BrowserState>) => void
   read: (place: Place, show: (listing: Listing) => void) => Promise<void>
@@ -14,7 +15,7 @@ interface Pane {
   goElsewhere: () => void
 }
 
-export function travelling({ get, set, read, enter, goElsewhere }: Pane) {
+export function travelling({ get, set, read, enter, goElsewhere }: BrowserAccess) {
   /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
   const scroll = { top: 0 }
   let way: Promise<unknown> | undefined

@@ -5,7 +5,9 @@ import { isTypedAstray } from '../prompts/quiet-keys'
 import type { Tab } from '../session/types'
 import type { TerminalScreen } from './screen'
 
-/** Without a text the key came to nothing. */
+/**
+ * The text is what the key sends. Without one, nothing could take the key, and what is typed right after it is dropped too.
+ */
 type Key = [time: number, text: string | undefined]
 
 const isModifier = ({ key }: { key: string }) => /^(Alt|Caps|Control|Meta|Num|Shift)/.test(key)

@@ -69,7 +69,8 @@ export class Input {
       this.session.latestCommand.noteInput(`${command}\r`)
     } else if (!this.session.hasEnded) {
       toast.info(`This was not run, since no shell prompt came first: ${command}`)
-      // A key belongs to what had the keyboard: "rm *" was meant for another folder, but a question gets its answer.
+      // What was typed behind the command was meant for the folder to which that leads, such as "rm *". So it is dropped,
+      // unless it answers a question that stood there.
       if (!isAsked(this.session.term, (typedFrom ?? printed) - printed)) this.missKey()
     }
     this.#letGo()

@@ -62,7 +62,7 @@ function scroll(buffer: Buffer) {
 
 const goesOnIn = ({ lines }: Buffer, row: number) => row < lines.length && lines.get(row)!.isWrapped
 
-/** How much of a line its full row has. The last cell stays empty when a wide letter comes next. */
+/** How many cells of a full row hold text: all, or all but the last where a wide letter had no room. */
 function lengthOf({ lines }: Buffer, row: number) {
   const line = lines.get(row)!
   const last = line.length - 1
