@@ -204,7 +204,7 @@ test('a restore that finds the disk full stores nothing, and the next one reache
 test('the server never hears a secret, and no log holds a session token', () => {
   const state = readFileSync(`${stateFolder}/state.json`, 'utf8')
   const heard = state + JSON.stringify(line.requests)
-  // Each has a character that Base64 doesn't: five letters alone come up in all that was sealed by chance.
+  // Each has a character that Base64 lacks: five letters alone can come up by chance in what is sealed.
   for (const secret of ['okapi.1', 'zebra.example', hostPassword, anna.password, words.slice(0, 20)])
     assert.ok(!heard.includes(secret), secret)
   const logged = logs()

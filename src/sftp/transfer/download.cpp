@@ -29,7 +29,7 @@ std::optional<LocalTarget> open_half(JobRun& run) {
     const auto half = half_of(run);
     const auto found = half ? local_status(half->written_path, Links::keep) : Fail(NoStatus{});
     if (!found || found->kind != FileStatus::Kind::regular || found->size != half->size ||
-        !still_begins_with(run, *half))
+        !source_begins_with(run, *half))
         return std::nullopt;
     // Not to append: another program may be fetching the same file, and make it longer meanwhile.
     auto file = open_local(half->written_path, O_WRONLY | O_NOFOLLOW);

@@ -130,7 +130,7 @@ void begin_old_file(JobRun& run) {
         stored->record.conflictPolicy = ConflictPolicy::Overwrite;
 }
 
-bool still_begins_with(JobRun& run, const Half& half, Compare compare) {
+bool source_begins_with(JobRun& run, const Half& half, Compare compare) {
     const auto length = std::min<std::uint64_t>(half.size, 32 * 1024);
     const bool is_upload = run.job.direction == SftpTransferDirection::Upload;
     const auto& here = is_upload ? run.job.localPath : half.written_path;
@@ -161,7 +161,7 @@ Result<bool, Ending> take_up_half(JobRun& run, const FileStatus& there, Conflict
             set_owns_destination(run, true, !is_known);
             return true;
         }
-        if (size > 0 && still_begins_with(run, {.size = size, .written_path = target.path}, compare)) {
+        if (size > 0 && source_begins_with(run, {.size = size, .written_path = target.path}, compare)) {
             if (compare == Compare::all)
                 note_half(run, target.path, size); // the run that has left it couldn't, or is long forgotten
             return true;

@@ -25,7 +25,7 @@ enum class Compare { ends, all };
 
 // Whether these are still the first bytes of the source. To compare only the ends of the half is quick, and
 // files that are changed in place mostly note it at their beginning.
-bool still_begins_with(JobRun& run, const Half& half, Compare compare = Compare::ends);
+bool source_begins_with(JobRun& run, const Half& half, Compare compare = Compare::ends);
 
 // Nobody goes on with what an earlier run has left. If that lies beside an old file, it is removed.
 void drop_half(JobRun& run);

@@ -3,8 +3,8 @@
 #include "sftp/transfer/folder_jobs.h"
 #include "sftp/transfer/queue.h"
 
-// Turns what somebody has chosen into jobs in the queue. It comes as a job that has no id yet, only a source
-// and a destination. A failure queues nothing; folders that were made stay.
+// Turns what somebody has chosen into jobs in the queue. It comes as a job that has no id yet. A failure
+// queues nothing; folders that were made stay.
 namespace velith::sftp {
 
 // Returns the job's id. If the source can't be read, the job fails later. It may be a folder only for a job

@@ -37,7 +37,7 @@ bool is_as_read_back(const JobRun& run, const Half& half) {
 std::optional<Target::Wish::Part> find_part(JobRun& run, bool has_old) {
     const auto& path = run.job.remotePath;
     auto half = half_of(run);
-    if (half && still_begins_with(run, *half)) {
+    if (half && source_begins_with(run, *half)) {
         if (half->read_back && is_as_read_back(run, *half))
             run.read_back = std::move(half->read_back);
         return Target::Wish::Part{half->written_path, half->size};

@@ -55,7 +55,7 @@ TEST_F(Changes, APrivateFolderThatHasTakenAFilesPlaceStaysClosed) {
 
 TEST_F(Changes, ASpecialBitThatTheSystemTakesAwayIsMissed) {
     fs::create_directory(path("shared"));
-    // nobody's, but of a group that nobody isn't in
+    // it belongs to the user "nobody", but to a group that this user isn't in
     ASSERT_EQ(::chown(path("shared").c_str(), 65534, 0), 0);
     ::chmod(path("shared").c_str(), 02755);
     fs::permissions(folder.path(), fs::perms::all);

@@ -65,8 +65,8 @@ export function stepsInTurn() {
           // It may open a field or a question, which then has the keyboard for the next keys.
           flushSync(() => act(step.act))
         } else if (await isTooLate(first)) {
-          // A late key is dropped with those behind it, as it may have been to lead elsewhere. What is sent to the pane is for
-          // its folder, and waits on.
+          // Keys that wait are dropped, and what is sent to the pane waits on. But a key that waits for nothing may have been to
+          // lead elsewhere, such as Alt+Left: it is dropped with all behind it.
           while (steps[0]?.waitsFor()) {
             const step = steps.shift()!
             if (step.onDrop) waitOn(step, first)

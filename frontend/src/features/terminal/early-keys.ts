@@ -6,7 +6,8 @@ import type { Tab } from '../session/types'
 import type { TerminalScreen } from './screen'
 
 /**
- * The text is what the key sends. Without one, nothing could take the key, and what is typed right after it is dropped too.
+ * The text is what the key sends. Without one, nothing can take the key, and what waits before it or is typed right after it
+ * is dropped too.
  */
 type Key = [time: number, text: string | undefined]
 
