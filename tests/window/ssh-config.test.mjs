@@ -79,11 +79,10 @@ test('by keyboard alone, an empty vault is filled from the configuration and a h
   await rowsAre(window, 'gate*', 'web1')
   assert.deepEqual(await stored(), { keys: 1, hosts: 2 })
 
-  const calls = await window.watchCalls()
   await pick(window, 'web1')
   await hasPrompt(window, 'web1')
-  await until(async () => (await calls()).some(([name]) => name === 'tunnel_start')) // as ssh does
-  assert.equal(server.log().split('Accepted publickey').length - 1, 2)
+  // Its port is forwarded as well, as ssh does, and both go through the gate.
+  await until(() => server.log().split('Accepted publickey').length - 1 === 4)
   press('ctrl+shift+o')
 })
 
