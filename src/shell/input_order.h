@@ -11,8 +11,8 @@ namespace velith::shell {
 //
 // - A key belongs to what had the keyboard when it was pressed.
 // - On its way can be a tab, a pane, a folder, a session, a pasted text or a command from the files.
-// - If a question comes between, the keys that wait are dropped. Only the question about
-//   closing gets them, as they were typed after the wish to close.
+// - If a question comes between, the keys that wait are dropped. Only the question about closing
+//   gets them, as they were typed after the wish to close.
 // - If nothing is there to take a key, it is dropped, and so is what follows within half a second.
 //
 // WebKit sends a page its keys and what the pointer does through two queues. In a busy page one could
