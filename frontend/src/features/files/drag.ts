@@ -42,8 +42,9 @@ export const dropZone = (browser: Browser) => ({
 function paneTarget(browser: Browser): DropTarget | undefined {
   const state = browser.getState()
   // What is being opened can be a file, and then this folder stays. An archive counts as one, as nothing can be put there.
-  const isFile = state.rows.some(({ path, isDir, isLink }) => path === state.wanted && !isDir && !isLink)
-  if (state.wanted !== undefined && !isFile) return { browser }
+  const isFile = () =>
+    state.rows.some(({ path, isDir, isLink }) => path === state.wanted && !isDir && !isLink)
+  if (state.wanted !== undefined && !isFile()) return { browser }
   const folder = writableFolder(state)
   return folder ? { browser, folder } : undefined
 }
