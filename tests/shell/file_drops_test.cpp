@@ -7,7 +7,7 @@ namespace velith::shell {
 namespace {
 
 TEST(FileDrops, TakeNoNamesakeOfAnotherComputersFile) {
-    // GLib has no address with some names of computers, such as "my_pc" or those of many containers.
+    // GLib writes no address with a computer's name such as "my_pc", or "3f2a1b" as containers have.
     const GlibOwned<char> own(g_filename_to_uri("/c", g_get_host_name(), nullptr));
     char* addresses[] = {const_cast<char*>("file:///a%20b"),
                          const_cast<char*>("file://localhost/b"),
