@@ -61,7 +61,7 @@ TEST_F(StoresTest, LeaveDamagedFilesAlone) {
         EXPECT_FALSE(stores.open(name)) << damaged;
         EXPECT_FALSE(stores.is_open(name));
         EXPECT_EQ(stores.set(name, "a", 1).error(), stores.open(name).error());
-        EXPECT_TRUE(stores.content(name).error().starts_with(folder / "data" / name));
+        EXPECT_TRUE(stores.content(name).error().starts_with((folder / "data" / name).native()));
         EXPECT_EQ(on_disk(), damaged);
     }
 }
