@@ -6,8 +6,6 @@ target_compile_options(velith_options INTERFACE
   -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 target_include_directories(velith_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_options(velith_options INTERFACE -fuse-ld=mold)
-find_package(fmt REQUIRED)
-target_link_libraries(velith_options INTERFACE fmt::fmt)
 if(VELITH_SANITIZE)
   if(VELITH_SANITIZE MATCHES "undefined")
     # The web view's library uses our instrumented copies of standard templates, with types that they don't know.
@@ -20,6 +18,10 @@ if(VELITH_SANITIZE)
   target_link_libraries(velith_options INTERFACE
     $<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:$<TARGET_OBJECTS:velith_sanitizers>>)
 endif()
+
+add_library(fmt STATIC ${CMAKE_CURRENT_LIST_DIR}/fmt.cpp)
+target_compile_options(fmt PRIVATE $<TARGET_PROPERTY:velith_options,INTERFACE_COMPILE_OPTIONS>)
+target_link_libraries(velith_options INTERFACE fmt)
 
 include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
 
