@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <filesystem>
 
-// Reads ZIP archives (PKWARE's APPNOTE.TXT) with libzip.
+// Reads ZIP archives (PKWARE's APPNOTE.TXT).
 namespace velith::local_fs {
 
 Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>

@@ -7,8 +7,7 @@
 #include <string>
 #include <vector>
 
-// Writes ZIP archives (PKWARE's APPNOTE.TXT). libzip, which reads them here, takes twice as long to write,
-// since it sets up a compressor for each file.
+// Writes ZIP archives (PKWARE's APPNOTE.TXT).
 namespace velith::local_fs {
 
 // Packs these entries of the folder, whose path must have no links, each with all that is in it. Never

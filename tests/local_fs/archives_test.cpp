@@ -79,6 +79,36 @@ add('Grüße', 'hi'))");
     EXPECT_EQ(content("new/out/same"), "second");
 }
 
+TEST_F(LocalArchives, ExtractWhatOtherProgramsPack) {
+    make_zip(R"(
+z.writestr('bzip2', 'b' * 200000, zipfile.ZIP_BZIP2)
+z.writestr('stored', 's' * 200000, zipfile.ZIP_STORED)
+add('gr_n'))");
+    support::output_of("LC_ALL=C sed -i 's/gr_n/gr\\x81n/g' " + path("a.zip")); // as DOS wrote it
+    EXPECT_EQ(extract("a.zip"), "null");
+    EXPECT_EQ(content("new/out/bzip2"), std::string(200'000, 'b'));
+    EXPECT_EQ(content("new/out/stored"), std::string(200'000, 's'));
+    EXPECT_TRUE(std::filesystem::exists(path("new/out/grün")));
+}
+
+TEST_F(LocalArchives, AreRefusedWhenTheyCantBeRead) {
+    put("file", "text");
+    const std::vector<std::pair<std::string, std::string>> cases = {
+        {"zip -qP password a.zip file", "No password provided"},
+        {"zip -q0 a.zip file; sed -i s/text/test/ a.zip", "CRC error"},
+        {"zip -q a.zip file; truncate -s -1 a.zip", "Not a zip archive"},
+        {"zip -q a.zip file; sed -i 's/PK\\x01\\x02/PK\\x01\\x03/' a.zip", "Zip archive inconsistent"},
+        {"zip -q a.zip file; sed -i 's/PK\\x03\\x04/PK\\x03\\x05/' a.zip", "Zip archive inconsistent"},
+        {"zip -q a.zip file; sed -i '1s/^/more/' a.zip", "Zip archive inconsistent"},
+    };
+    for (const auto& [commands, refusal] : cases) {
+        support::output_of("cd " + path("") + "; export LC_ALL=C; " + commands);
+        EXPECT_EQ(extract("a.zip"), quoted("Filesystem error: " + refusal)) << commands;
+        EXPECT_FALSE(has_left_something());
+        std::filesystem::remove(path("a.zip"));
+    }
+}
+
 TEST_F(LocalArchives, LeaveNothingOfWhatIsRefused) {
     const std::string unsafe = "Invalid input: Archive contains an unsafe path: ";
     const std::vector<std::pair<std::string, std::string>> cases = {
