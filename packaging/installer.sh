@@ -15,20 +15,27 @@ trap 'rm -rf "$unpacked"' EXIT
 trap 'exit 1' HUP INT TERM
 tail -n +@FIRST_LINE@ "$0" | tar -xzf - -C "$unpacked" --no-same-owner || fail "this file is damaged: fetch it again"
 
-missing=
-for package in @PACKAGES@; do
-    dpkg-query --show --showformat='${db:Status-Status}\n' "$package" 2>/dev/null | grep -qx installed ||
-        missing="$missing $package"
-done
+# The loader is asked, since another Debian can have a library in a package of another name. apt knows both names.
+missing=$({
+    dpkg-query --show --showformat='${db:Status-Status}\n' ca-certificates 2>/dev/null | grep -qx installed ||
+        echo ca-certificates
+    for library in $(ldd "$unpacked/bin/velith" | awk '/ => not found/ { print $1 }'); do
+        for package in @PACKAGES@; do
+            [ "${package%=*}" != "$library" ] || echo "${package#*=}"
+        done
+    done
+} | sort -u | xargs)
 if [ -n "$missing" ]; then
-    echo "Installing$missing"
+    echo "Installing $missing"
     apt="env DEBIAN_FRONTEND=noninteractive apt-get -qq -o DPkg::Lock::Timeout=600 -o Dpkg::Use-Pty=0"
     [ "$(id -u)" = 0 ] || apt="sudo $apt"
     # One package source that doesn't answer must not keep the others from serving.
     $apt update </dev/null || true
     $apt install --yes --no-install-recommends $missing </dev/null ||
-        fail "these packages are missing and can't be installed:$missing"
+        fail "these packages are missing and can't be installed: $missing"
 fi
+/lib64/ld-linux-x86-64.so.2 --list "$unpacked/bin/velith" >/dev/null 2>&1 ||
+    fail "this system is older than the one for which this file was made"
 
 # The full path, since ~/.local/bin joins PATH only at the next login. Quoted as desktop files want it.
 quoted=$(printf '%s' "$program" | sed 's/\\/\\\\\\\\/g; s/["`$]/\\\\&/g; s/%/%%/g')

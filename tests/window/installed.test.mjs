@@ -41,12 +41,32 @@ test('it has no door for a driver, no calls by hand, and no way to other keys or
   assert.deepEqual(has(installed), [false, false, false, false])
 })
 
-test("it keeps its SQLite from the web view, which brings the system's", () => {
+test("it keeps its SQLite and ICU from the web view, which brings the system's", () => {
   const exported = execFileSync('llvm-nm-19', ['-D', '--defined-only', installed], {
     encoding: 'utf8',
     maxBuffer: Infinity,
   })
-  assert.equal(exported.match(/ sqlite3_\w+/g), null)
+  assert.equal(exported.match(/ (sqlite3_\w+|u[a-z]*_\w+_\d+$|_Z\w*icu_\d+\w+)/gm), null)
+})
+
+// All these are in Debian 12 and 13 under the same name. What isn't has to be linked into the program.
+const lasting = `
+  ld-linux-x86-64.so.2 libICE.so.6 libSM.so.6 libX11.so.6 libargon2.so.1 libatk-1.0.so.0 libbrotlidec.so.1
+  libbz2.so.1.0 libc.so.6 libcairo-gobject.so.2 libcairo.so.2 libcrypto.so.3 libcurl.so.4 libfido2.so.1
+  libfontconfig.so.1 libfreetype.so.6 libgcc_s.so.1 libgdk-3.so.0 libgdk_pixbuf-2.0.so.0 libgio-2.0.so.0
+  libglib-2.0.so.0 libgmodule-2.0.so.0 libgobject-2.0.so.0 libgtk-3.so.0 libharfbuzz.so.0
+  libhidapi-hidraw.so.0 libjavascriptcoregtk-4.1.so.0 libm.so.6 libpango-1.0.so.0 libpangocairo-1.0.so.0
+  libresolv.so.2 libsecret-1.so.0 libsodium.so.23 libsoup-3.0.so.0 libssh.so.4 libssl.so.3 libstdc++.so.6
+  libtsm.so.4 libwebkit2gtk-4.1.so.0 libz.so.1`
+
+test('it starts on each Debian from 12 on, since it needs no library whose version changes', () => {
+  const headers = execFileSync('objdump', ['-p', installed], { encoding: 'utf8' })
+  const needed = [...headers.matchAll(/^ *NEEDED +(\S+)$/gm)].map(([, name]) => name)
+  assert(needed.includes('libwebkit2gtk-4.1.so.0'))
+  assert.deepEqual(
+    needed.filter(name => !lasting.split(/\s+/).includes(name)),
+    [],
+  )
 })
 
 test('nothing flashes between the empty desktop and the first page', async t => {
