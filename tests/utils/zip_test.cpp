@@ -25,15 +25,17 @@ TEST(SecretZip, IsAnArchiveForOthers) {
 
     ASSERT_TRUE(replace_file(folder / "a.zip", as_text(archive)));
     const auto in_folder = "cd " + folder.path().string() + " && ";
-    support::output_of(in_folder + "unzip -q a.zip && touch -r a.zip -d '1980-01-01' expected");
+    support::output_of(in_folder + "unzip -q a.zip");
     EXPECT_EQ(read_file(folder / "Schlüssel"), long_text);
-    EXPECT_EQ(support::output_of(in_folder + "stat -c '%a %Y %n' -- empty.pub Schl*"),
-              support::output_of(in_folder + "stat -c '644 %Y empty.pub' expected") +
-                  support::output_of(in_folder + "stat -c '600 %Y Schlüssel' expected"));
-    EXPECT_EQ(
-        support::run(in_folder + "python3 -c 'import zipfile; print(zipfile.ZipFile(\"a.zip\").testzip())'")
-            .output,
-        "None\n");
+    EXPECT_EQ(support::output_of(in_folder + "stat -c '%a %n' -- empty.pub Schl*"),
+              "644 empty.pub\n600 Schlüssel\n");
+    // Not the files' dates: unzip reckons with the time zone's offset of today.
+    EXPECT_EQ(support::run(in_folder + "python3 -c 'import zipfile\n"
+                                       "archive = zipfile.ZipFile(\"a.zip\")\n"
+                                       "print(archive.testzip(), {member.date_time for member in "
+                                       "archive.infolist()})'")
+                  .output,
+              "None {(1980, 1, 1, 0, 0, 0)}\n");
 }
 
 TEST(ZipRecords, HoldManyMembersFarInTheFile) {
