@@ -1,5 +1,7 @@
 #include "ssh/connection/flood_guard.h"
 
+#include <string_view>
+
 namespace velith::ssh {
 
 namespace {
@@ -10,7 +12,7 @@ constexpr std::uint64_t most_unanswered = 50'000;
 
 } // namespace
 
-FloodGuard::FloodGuard(ssh_session session) {
+FloodGuard::FloodGuard(ssh_session session) : session_(session) {
     ssh_set_counters(session, &bytes_, &packets_);
     ssh_callbacks_init(&of_closed_);
     of_closed_.userdata = this;
@@ -23,9 +25,12 @@ void FloodGuard::free(ssh_channel channel) {
     ssh_channel_free(channel);
 }
 
-// The library keeps its answers too, as long as the server doesn't read them or doesn't finish an exchange of
-// keys. Meanwhile it sends nothing.
 void FloodGuard::look() {
+    // Since its version 0.11 the library drops what a server sends beyond its window, and only says so.
+    is_flooded_ |= std::string_view(ssh_get_error(session_)) == "Window exceeded";
+
+    // The library keeps its answers too, as long as the server doesn't read them or doesn't finish an
+    // exchange of keys. Meanwhile it sends nothing.
     const auto requests = packets_.in_packets - data_packets_;
     if (sent_bytes_ != bytes_.out_bytes) {
         sent_bytes_ = bytes_.out_bytes;

@@ -39,6 +39,7 @@ class FloodGuard {
                               void* guard);
     static void forget(ssh_session, ssh_channel channel, void* guard);
 
+    const ssh_session session_;
     ssh_counter_struct bytes_{};
     ssh_counter_struct packets_{};
     std::uint64_t data_packets_ = 0;
