@@ -54,9 +54,11 @@ ChannelPump::ChannelPump(ssh_session session, FloodGuard& flood_guard, std::uniq
 }
 
 ChannelPump::~ChannelPump() {
-    // The library may keep the channel for a while after it is freed, and would still call this object.
     ssh_remove_channel_callbacks(channel_, &callbacks_);
-    flood_guard_.free(channel_);
+    if (!is_closed_ && ssh_channel_is_open(channel_))
+        flood_guard_.close(channel_);
+    else
+        ssh_channel_free(channel_);
 }
 
 bool ChannelPump::read() {

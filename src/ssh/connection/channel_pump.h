@@ -21,9 +21,6 @@ class ChannelPump {
 
     Sink& sink() const { return *sink_; }
 
-    // Whether the server has closed the channel.
-    bool is_closed() const { return is_closed_; }
-
     // Lets a server go on that was held back, if the sink has room by now. True when it does.
     bool read();
     // Sends at most this much and tells how much it was.
@@ -48,7 +45,7 @@ class ChannelPump {
     std::size_t window_ = 0;
     std::size_t received_ = 0; // since the window was raised
     bool has_ended_writing_ = false;
-    bool is_closed_ = false;
+    bool is_closed_ = false; // by the server, or with the connection
     std::set<ChannelEvent::Kind> noted_;
 };
 

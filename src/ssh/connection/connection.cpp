@@ -139,14 +139,15 @@ struct Opening {
     std::size_t next = 0;
     std::unique_ptr<ChannelPump> pump = nullptr;
     Deadline answer_due = {}; // of a question that may be ignored
+    ssh_channel closing = nullptr;
     Deadline closing_due = {};
 
     std::optional<Answer<void>> operator()() {
+        if (closing)
+            return wait_until_closed();
         if (!pump)
             pump = std::make_unique<ChannelPump>(thread.session().get(), thread.session().flood_guard(),
                                                  std::move(sink));
-        if (closing_due)
-            return wait_until_closed();
         for (; next < questions.size(); ++next) {
             // The first question opens the channel and is asked to its end even when the caller has given up:
             // else the server keeps half a channel.
@@ -169,13 +170,15 @@ struct Opening {
         answer_due = answer_due.value_or(now + patience);
         if (now < *answer_due)
             return std::nullopt;
-        ssh_channel_close(pump->channel());
+        closing = pump->channel();
+        pump.reset();
         closing_due = now + patience;
         return wait_until_closed();
     }
 
     std::optional<Answer<void>> wait_until_closed() const {
-        if (!pump->is_closed() && std::chrono::steady_clock::now() < *closing_due)
+        if (thread.session().flood_guard().is_closing(closing) &&
+            std::chrono::steady_clock::now() < *closing_due)
             return std::nullopt;
         return Fail(ConnectionError{Kind::ignored, "The server doesn't answer"});
     }
