@@ -130,6 +130,18 @@ constexpr std::chrono::seconds patience{5};
 
 const Question open_session{ssh_channel_open_session};
 
+int ask_for_terminal(ssh_channel channel, const Terminal& terminal) {
+#if LIBSSH_VERSION_INT >= SSH_VERSION_INT(0, 11, 0)
+    // Without these, the library sends the modes of the terminal that velith was started in. While a shell
+    // reads a line there, that one doesn't echo.
+    constexpr unsigned char no_modes[]{0};
+    return ssh_channel_request_pty_size_modes(channel, terminal.type.c_str(), terminal.columns, terminal.rows,
+                                              no_modes, sizeof no_modes);
+#else
+    return ssh_channel_request_pty_size(channel, terminal.type.c_str(), terminal.columns, terminal.rows);
+#endif
+}
+
 // Opens a channel and hands it to the thread.
 struct Opening {
     ConnectionThread& thread;
@@ -307,10 +319,7 @@ std::optional<std::chrono::steady_clock::time_point> SshConnection::last_heard()
 
 SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const std::stop_token& stop,
                                                 Deadline deadline) {
-    Question ask_terminal{[terminal](ssh_channel channel) {
-                              return ssh_channel_request_pty_size(channel, terminal.type.c_str(),
-                                                                  terminal.columns, terminal.rows);
-                          },
+    Question ask_terminal{[terminal](ssh_channel channel) { return ask_for_terminal(channel, terminal); },
                           true};
     const Question ask_shell{ssh_channel_request_shell};
     if (!terminal.locale.empty()) {

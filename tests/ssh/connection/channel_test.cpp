@@ -2,6 +2,7 @@
 #include "support/odd_ssh_server.h"
 
 #include <algorithm>
+#include <pty.h>
 
 namespace velith::ssh {
 namespace {
@@ -71,6 +72,23 @@ TEST_F(ChannelTest, GivesATerminal) {
     ask("stty size; echo $TERM", "120 80\r\nxterm-256color\r\n");
     EXPECT_TRUE((*shell)->resize(132, 43));
     ask("stty size", "43 132\r\n");
+}
+
+// As after `velith &`: meanwhile the shell reads a line, letter by letter.
+TEST_F(ChannelTest, GivesATerminalThatKnowsNothingOfTheOneThatVelithWasStartedIn) {
+    int ends[2];
+    ASSERT_EQ(openpty(&ends[0], &ends[1], nullptr, nullptr, nullptr), 0);
+    const Descriptor screen(ends[0]), terminal(ends[1]), input(dup(STDIN_FILENO));
+    termios modes{};
+    tcgetattr(terminal.get(), &modes);
+    modes.c_lflag &= ~static_cast<tcflag_t>(ICANON);
+    tcsetattr(terminal.get(), TCSANOW, &modes);
+    dup2(terminal.get(), STDIN_FILENO);
+    const auto shell = connection->open_shell({}, {});
+    dup2(input.get(), STDIN_FILENO);
+    ASSERT_TRUE(shell) << shell.error().text;
+    EXPECT_TRUE((*shell)->write_all(as_bytes("stty -a | grep -o '[^ ]*icanon'; exit\n")));
+    EXPECT_TRUE(read_all(**shell).contains("\ricanon\r\n"));
 }
 
 // Else its program would run on for as long as the connection lasts.
