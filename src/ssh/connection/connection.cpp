@@ -48,6 +48,9 @@ std::string words_of(ssh_session session) {
 
 std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
     const auto session = thread.session().get();
+    // Since its version 0.11 the library takes it for a refusal when the server hangs up.
+    if (answer == SSH_AUTH_DENIED && !thread.session().is_alive())
+        return Fail(thread.error());
     if (answer == SSH_AUTH_DENIED || answer == SSH_AUTH_PARTIAL)
         thread.session().take_notice(); // one that everybody gets is no reason why the server hangs up later
     switch (answer) {
