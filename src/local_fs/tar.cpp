@@ -4,6 +4,7 @@
 #include "utils/text.h"
 
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
@@ -69,10 +70,15 @@ std::string describe(int status) {
 } // namespace
 
 Result<ProcessStart, AppError> tar_command() {
+    // LC_ALL would go before LC_MESSAGES. What it says of letters stays, since names of files depend on that.
+    std::vector<std::string> words{"/usr/bin/env", "-u", "LC_ALL", "LC_MESSAGES=C"};
+    if (const char* all = std::getenv("LC_ALL"); all && *all)
+        words.push_back(std::string("LC_CTYPE=") + all);
     for (const auto* path : {"/usr/bin/tar", "/bin/tar"})
-        if (std::error_code unknown; std::filesystem::is_regular_file(path, unknown))
-            return ProcessStart{.words = {"/usr/bin/env", "LC_MESSAGES=C", path},
-                                .without_variable = "TAR_OPTIONS"};
+        if (std::error_code unknown; std::filesystem::is_regular_file(path, unknown)) {
+            words.emplace_back(path);
+            return ProcessStart{.words = std::move(words), .without_variable = "TAR_OPTIONS"};
+        }
     return Fail(IoError{ENOENT, "tar was not found in the system directory"});
 }
 

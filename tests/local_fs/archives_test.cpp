@@ -1,4 +1,5 @@
 #include "local_files.h"
+#include "local_fs/tar.h"
 #include "local_fs/zip_reader.h"
 #include "local_fs/zip_writer.h"
 #include "support/command.h"
@@ -248,6 +249,16 @@ TEST_F(LocalArchives, ListTheirNamesInAnyLocale) {
     ::setenv("LC_ALL", "C", 1);
     EXPECT_EQ(list("new.tar.gz"), R"([{"path":"./d/","isDir":true},{"path":"./d/é.txt","isDir":false}])");
     ::unsetenv("LC_ALL");
+}
+
+TEST_F(LocalArchives, HaveATarThatSpeaksEnglishAndKnowsTheUsersLetters) {
+    ::setenv("LC_ALL", "de_DE.UTF-8", 1);
+    auto command = tar_command().value();
+    command.words.back() = "locale"; // in tar's place, it prints what tar would have
+    const auto locale = run_local_command(command, "locale").value();
+    ::unsetenv("LC_ALL");
+    EXPECT_TRUE(locale.contains("\nLC_MESSAGES=C\n")) << locale;
+    EXPECT_TRUE(locale.contains("\nLC_CTYPE=de_DE.UTF-8\n")) << locale;
 }
 
 TEST_F(LocalArchives, GiveANameToOnlyOneOfSeveralCalls) {

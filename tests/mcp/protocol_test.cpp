@@ -126,7 +126,9 @@ TEST_F(Protocol, HoldsAHundredThreadsForAClientHoweverManyBatchesItSends) {
     std::atomic<int> under_way = 0, most = 0; // calls
     std::latch end(1);
     const ToolCaller hold = [&](const std::string&, const json::Value&) {
-        most = std::max(most.load(), ++under_way);
+        const int now = ++under_way;
+        for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
+        }
         end.wait();
         --under_way;
         return ToolResult{"held"};

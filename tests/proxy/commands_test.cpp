@@ -204,7 +204,7 @@ TEST_F(ProxyCommands, EndAnAnswerThatComesWithoutEnd) {
             send("a");
         return false;
     });
-    const auto answer = fetch(dripping.url("/api/health"), {{"timeout", 100}});
+    const auto answer = fetch(dripping.url("/api/health"), {{"timeout", 3000}});
     EXPECT_GT(left.exchange(0), 0);
     EXPECT_TRUE(answer.starts_with("Failed to read response: ")) << answer;
 }

@@ -55,10 +55,11 @@ class ScriptHost {
         return name.empty() ? folder_ / "work" : folder_ / "work" / name;
     }
 
-    // What the test's own shell prints in the folder.
+    // What the test's own shell prints in the folder. It has the system's time zone, as the host has.
     std::string sh(const std::string& lines) const {
-        return std::string(text::trim_end(support::output_of(fmt::format(
-            "set -e; export LC_ALL=C.UTF-8 PATH=/usr/bin; umask 022; cd {0}\n{1}", path(), lines))));
+        return std::string(text::trim_end(support::output_of(
+            fmt::format("set -e; unset TZ; export LC_ALL=C.UTF-8 PATH=/usr/bin; umask 022; cd {0}\n{1}",
+                        path(), lines))));
     }
 
     // Lets accounts hard-link files that they don't own.

@@ -77,12 +77,12 @@ class SftpServerProcess : public SocketStream {
 
 inline std::shared_ptr<sftp::SftpClient> start_sftp_client(std::unique_ptr<Stream> stream,
                                                            const Clock& clock = system_time()) {
-    auto client = sftp::SftpClient::start(std::move(stream), {}, clock);
+    // On a loaded machine ten real seconds can pass without anybody's fault.
+    const auto timeout = &clock == &system_time() ? std::chrono::minutes(2) : sftp::request_timeout;
+    auto client = sftp::SftpClient::start(std::move(stream), {}, clock, timeout);
     if (!client)
         throw std::runtime_error("no SFTP client: " + client.error().text);
-    // On a loaded machine ten real seconds can pass without anybody's fault.
-    if (&clock == &system_time())
-        (*client)->set_timeout(std::chrono::minutes(2));
+    (*client)->set_timeout(timeout);
     return *client;
 }
 

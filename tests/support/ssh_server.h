@@ -108,12 +108,13 @@ class SshServer {
         return children(std::string(text::trim(sshd)));
     }
 
-    // What a script prints that root runs among the server's mounts. It has to succeed.
+    // What a script prints that root runs among the server's mounts. It has to succeed. Without --root it
+    // would leave a chroot that the tests run in, and write to the computer around it.
     std::string as_root(const std::string& script) const {
         std::string quoted;
         for (const char c : script)
             quoted += c == '\'' ? "'\\''" : std::string(1, c);
-        return output_of(fmt::format("nsenter --mount --target {} sh -ec '{}'", process_, quoted));
+        return output_of(fmt::format("nsenter --mount --root --target {} sh -ec '{}'", process_, quoted));
     }
 
     // What anna may run, in the words of sudoers: "NOPASSWD: ALL", or "/bin/true" for nothing of use.
@@ -150,7 +151,7 @@ class SshServer {
     // mount over a single file ends when this computer replaces that file, as each new account there does.
     bool start() {
         const auto script = fmt::format(
-            "cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
+            "umask 022 && cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
             "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
             "mkdir /run/etc && mount --rbind /etc /run/etc && mount -o remount,bind,ro /run/etc && "
             "mount -t tmpfs -o mode=755 none /etc && ln -s /run/etc/* /etc && "

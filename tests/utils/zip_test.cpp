@@ -40,13 +40,15 @@ TEST(ZipRecords, HoldManyMembersFarInTheFile) {
     const support::TemporaryFolder folder;
     constexpr std::uint64_t far = 5ULL << 30;
     constexpr int count = 70'000;
-    const zip::Member member{.name = "d/", .mode = S_IFDIR | 0755, .offset = far};
-    std::string header, directory;
-    zip::put_header(header, member);
-    for (int i = 0; i < count; ++i)
+    std::string rest, directory;
+    for (int i = 0; i < count; ++i) {
+        const zip::Member member{.name = "d/", .mode = S_IFDIR | 0755, .offset = far + rest.size()};
+        zip::put_header(rest, member);
         zip::put_entry(directory, member);
-    std::string rest = header + directory;
-    zip::put_end(rest, count, far + header.size(), directory.size());
+    }
+    const auto directory_at = far + rest.size();
+    rest += directory;
+    zip::put_end(rest, count, directory_at, directory.size());
     std::ofstream(folder / "a.zip").seekp(far) << rest;
     EXPECT_EQ(support::run("python3 -c 'import sys, zipfile\n"
                            "archive = zipfile.ZipFile(sys.argv[1])\n"

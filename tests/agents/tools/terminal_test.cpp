@@ -112,9 +112,10 @@ TEST_F(AgentTerminals, TakeNoKeysAfterOthersThatTheQuestionDidNotShow) {
 TEST_F(AgentTerminals, TakeNoKeysThatWereMeantForAProgramAfterTheAgentHasEndedIt) {
     share("web", "allowlist");
     id_ = open_terminal("s");
-    auto typing = send("cat\n");
+    auto typing = send("echo =$((6 * 7)); cat\n");
     answer(question(), "once");
     EXPECT_EQ(typing.get(), sent);
+    read_until("=42"); // Ctrl+C would end a shell that is only beginning
     typing = send("touch ran\n");
     const auto asked = question();
     share("web", "full");
@@ -132,6 +133,8 @@ TEST_F(AgentTerminals, TakeNoKeysIntoALineThatTheUserIsTyping) {
         EXPECT_EQ(call("ssh_send_data", {{"sessionId", "s"}, {"data", bytes}}), "null");
     };
     id_ = open_terminal("s");
+    type("echo =$((6 * 7))\r");
+    read_until("=42"); // Ctrl+C would end a shell that is only beginning
     const std::pair<std::string_view, std::string> cases[] = {
         {"\x1B[2;1R\x1B[?1;2c\x1B]11;rgb:00/00/00\x1B\\\x1B[I", sent}, // the terminal's own answers
         {"touch ran", typing},

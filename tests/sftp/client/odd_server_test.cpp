@@ -28,6 +28,11 @@ std::uint32_t length_of(const SftpRequest& read_or_write) {
     return fields.number<std::uint32_t>();
 }
 
+// Whether the request still goes on after several looks at the clock.
+bool is_awaited(Pending<void>& request) {
+    return failure_of(request(tasks::TimeLimit({}, 300ms).token())) == "Cancelled";
+}
+
 TEST_F(OddServer, OnlyEarlierAnswersKeepARequestAlive) {
     support::MovedClock clock;
     ScriptedSftpServer server(silent_on(PacketType::remove));
@@ -41,12 +46,11 @@ TEST_F(OddServer, OnlyEarlierAnswersKeepARequestAlive) {
 
     clock.move_by(9s);
     support::settle(*client);
-    // Long enough for several looks at the clock.
-    EXPECT_EQ(failure_of(second(tasks::TimeLimit({}, 300ms).token())), "Cancelled");
+    EXPECT_TRUE(is_awaited(second));
     clock.move_by(1s);
     EXPECT_EQ(failure_of(second({})), "The host stopped responding");
     client->set_timeout(30s);
-    EXPECT_EQ(failure_of(second(tasks::TimeLimit({}, 300ms).token())), "Cancelled");
+    EXPECT_TRUE(is_awaited(second));
 }
 
 TEST_F(OddServer, AGapInTheNetworkIsNoTimeoutForWhoeverHasPatience) {
@@ -57,20 +61,19 @@ TEST_F(OddServer, AGapInTheNetworkIsNoTimeoutForWhoeverHasPatience) {
     client->set_last_heard([&] { return std::optional(heard); });
     auto removal = client->begin_remove("a");
     support::settle(*client);
-    const auto outcome = [&] { return failure_of(removal(tasks::TimeLimit({}, 300ms).token())); };
     clock.move_by(100s);
-    EXPECT_EQ(outcome(), "The host stopped responding");
+    EXPECT_EQ(failure_of(removal({})), "The host stopped responding");
 
     bool is_patient = true;
     const Patience patience([&] { return is_patient; });
-    EXPECT_EQ(outcome(), "Cancelled"); // by the test: it went on waiting
+    EXPECT_TRUE(is_awaited(removal));
     heard = clock.monotonic();
-    EXPECT_EQ(outcome(), "Cancelled"); // the answer may be on its way
+    EXPECT_TRUE(is_awaited(removal)); // the answer may be on its way
     is_patient = false;
-    EXPECT_EQ(outcome(), "The host stopped responding");
+    EXPECT_EQ(failure_of(removal({})), "The host stopped responding");
     is_patient = true;
     clock.move_by(10s);
-    EXPECT_EQ(outcome(), "The host stopped responding");
+    EXPECT_EQ(failure_of(removal({})), "The host stopped responding");
 }
 
 // OpenSSH's server answers nothing else while it closes a file.
@@ -85,16 +88,15 @@ TEST_F(OddServer, AFileThatIsBeingClosedIsNoTimeoutForWhoeverHasPatience) {
     auto closing = client->open(put("file"), OpenMode::write).value().begin_close();
     auto removal = client->begin_remove("a");
     support::settle(*client);
-    const auto outcome = [&] { return failure_of(removal(tasks::TimeLimit({}, 300ms).token())); };
     clock.move_by(1h);
-    EXPECT_EQ(outcome(), "The host stopped responding");
+    EXPECT_EQ(failure_of(removal({})), "The host stopped responding");
 
     const Patience patience([] { return true; });
-    EXPECT_EQ(outcome(), "The host stopped responding"); // nobody waits for the CLOSE
+    EXPECT_EQ(failure_of(removal({})), "The host stopped responding"); // nobody waits for the CLOSE
     EXPECT_EQ(failure_of(closing({})), "The host stopped responding");
-    EXPECT_EQ(outcome(), "Cancelled"); // by the test: it went on waiting
+    EXPECT_TRUE(is_awaited(removal));
     closing = nullptr;
-    EXPECT_EQ(outcome(), "The host stopped responding"); // the server may never answer
+    EXPECT_EQ(failure_of(removal({})), "The host stopped responding"); // the server may never answer
 }
 
 TEST_F(OddServer, AHandleThatComesTooLateIsClosed) {

@@ -57,16 +57,13 @@ TEST_F(Transfers, AGapInTheNetworkHoldsAJobUpUntilSomebodyCancelsIt) {
                                                     : std::nullopt;
         });
         const auto client = silent.client(requests_clock);
-        client->set_last_heard([heard = requests_clock.monotonic()] { return std::optional(heard); });
+        set_last_heard(*client, [before = requests_clock.monotonic() - 1s] { return before; });
         open_session(name, client);
         put(there_ / name, "text");
         start(job(name, Download, name, {}, name));
         silent.await(PacketType::read, 2);
-        for (int i = 0; i < 10; ++i) {
-            requests_clock.move_by(10s);
-            clock_.move_by(900ms); // just below the limit for a stall
-            std::this_thread::sleep_for(250ms);
-        }
+        for (int i = 0; i < 10; ++i)
+            pass_time(requests_clock, 900ms); // just below the limit for a stall
         EXPECT_EQ(stored(name).status, Running);
         if (is_cancelled)
             ASSERT_TRUE(queue_.cancel_job(name));

@@ -229,6 +229,30 @@ class Transfers : public testing::Test {
         return outcome(job.jobId);
     }
 
+    // Whoever waits for an answer looks at the clocks again and again. Here each look finds the answer
+    // overdue, so that the job asks when the server was last heard.
+    void set_last_heard(SftpClient& client,
+                        std::function<std::chrono::steady_clock::time_point()> last_heard) {
+        client.set_timeout(0ms);
+        client.set_last_heard([looks = looks_, last_heard = std::move(last_heard)] {
+            ++(*looks->lock())[std::this_thread::get_id()];
+            return std::optional(last_heard());
+        });
+    }
+
+    // Lets time pass, and waits until each running job has looked at the clocks since. One that hadn't would
+    // be taken for stalled.
+    void pass_time(support::MovedClock& clients_clock, std::chrono::milliseconds time) {
+        clients_clock.move_by(10s);
+        clock_.move_by(time);
+        looks_->lock()->clear();
+        until([&] {
+            const auto running = std::ranges::count(queue_.list_all_jobs(), Running, &TransferJob::status);
+            // A look is over once the next one begins.
+            return std::ranges::count_if(*looks_->lock(), [](auto& of) { return of.second > 1; }) >= running;
+        });
+    }
+
     Texts heard(const std::string& id) {
         const auto all = heard_->lock();
         Texts texts;
@@ -295,6 +319,8 @@ class Transfers : public testing::Test {
     shell::Commands commands_;
     using Heard = Guarded<std::vector<std::pair<std::string, std::string>>>; // a job's id, and what it told
     const std::shared_ptr<Heard> heard_ = std::make_shared<Heard>(Rank::outbox);
+    using Looks = Guarded<std::map<std::thread::id, int>>; // how many each thread has begun
+    const std::shared_ptr<Looks> looks_ = std::make_shared<Looks>(Rank::log);
     std::vector<shell::Subscription> subscriptions_;
 };
 

@@ -167,7 +167,7 @@ TEST_F(Transfers, AFileThatIsWrittenAnewWhileItIsSentReplacesNothing) {
 
 TEST_F(Transfers, AMixtureOfTwoSavesReplacesNothing) {
     queue_.on_upload([](const TransferJob&) { return SaveUpload{.ended = [](auto&) { ADD_FAILURE(); }}; });
-    put(here_ / "a", noise(900'000));
+    put(here_ / "a", noise(900'000), 1000); // else both may have the same time
     put(there_ / "a", "old");
     start_and_hold_midway(job("1", Upload, "a", ConflictPolicy::Overwrite));
     put(here_ / "a", std::string(900'000, 'x'));
@@ -383,7 +383,7 @@ TEST_F(Transfers, AServerThatIsGoneHoldsUpOthersNoLongerThanAStall) {
     ScriptedSftpServer server(
         [&](SftpRequest&) { return is_gone ? std::optional(ScriptedSftpServer::silence) : std::nullopt; });
     const auto client = server.client(requests_clock);
-    client->set_last_heard([heard = requests_clock.monotonic()] { return std::optional(heard); });
+    set_last_heard(*client, [before = requests_clock.monotonic() - 1s] { return before; });
     open_session("gone", client);
     for (const std::string name : {"1", "2"}) {
         put(here_ / name, noise(40'000'000));
@@ -393,12 +393,8 @@ TEST_F(Transfers, AServerThatIsGoneHoldsUpOthersNoLongerThanAStall) {
     start(job("other", Upload, "other"));
     is_gone = true;
     go_on_->set();
-    until([&] {
-        requests_clock.move_by(10s);
-        clock_.move_by(400ms); // below the limit for a stall
-        std::this_thread::sleep_for(250ms);
-        return stored("other").status == Completed;
-    });
+    while (stored("other").status != Completed)
+        pass_time(requests_clock, 400ms); // below the limit for a stall
 
     const std::string ended = stored("1").status == Running ? "2" : "1";
     EXPECT_EQ(outcome(ended), "failed: IO error: The host stopped responding");
@@ -422,7 +418,7 @@ TEST_F(Transfers, LargeUploadsWaitUntilAFileIsClosed) {
     });
     auto& requests_clock = kept_clock();
     const auto client = slow.client(requests_clock);
-    client->set_last_heard([&] { return std::optional(requests_clock.monotonic() - 10s); });
+    set_last_heard(*client, [&] { return requests_clock.monotonic() - 10s; });
     open_session("slow", client);
     for (const auto* name : {"a", "b"}) {
         put(here_ / name, noise(900'000));
@@ -432,11 +428,8 @@ TEST_F(Transfers, LargeUploadsWaitUntilAFileIsClosed) {
     start(job("a", Upload, "a", ConflictPolicy::Overwrite, "slow"));
     slow.await(PacketType::close);
     go_on_->set();
-    for (int i = 0; i < 10; ++i) {
-        requests_clock.move_by(10s);
-        clock_.move_by(900ms); // just below the limit for a stall
-        std::this_thread::sleep_for(250ms);
-    }
+    for (int i = 0; i < 10; ++i)
+        pass_time(requests_clock, 900ms); // just below the limit for a stall
     for (const auto* name : {"a", "b"})
         EXPECT_EQ(stored(name).status, Running);
     std::unique_lock lock(mutex);

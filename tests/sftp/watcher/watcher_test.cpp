@@ -201,11 +201,20 @@ TEST_F(KeenEars, ReportSavesAfterTheStartedProgramHasEnded) {
     EXPECT_EQ(upload(), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "mine");
 
+    // A save that falls together with a program's end may be reported twice, so this launcher stays until the
+    // save was heard.
+    put("is busy");
+    put("launcher", fmt::format("#!/bin/sh\nwhile [ -e '{}' ]; do sleep 0.01; done\n", path("is busy")));
+    output_of("chmod +x " + path("launcher"));
     EXPECT_EQ(open().watchId, first.watchId);
-    open("true");
+    open(path("launcher"));
     does(R"(printf both >"$1")");
     expect_heard("[stopped][mine][both]");
+    fs::remove(path("is busy"));
+    const auto count = fmt::format("pgrep -c -P {} -x launcher", ::getpid());
+    EXPECT_TRUE(comes_true([&] { return support::run(count).output == "0\n"; }));
     EXPECT_EQ(upload(), JobStatus::Completed);
+    EXPECT_EQ(heard(), "[stopped][mine][both]");
     start_doing("exit");
     expect_heard("[stopped][mine][both][stopped]");
     EXPECT_EQ(call("sftp_close_session", R"("sessionId":"s")"), "null");
@@ -286,7 +295,7 @@ TEST_F(OwnEditor, HasSavesThatALaterRunFindsOnce) {
     open_ = json::read<ActiveWatcher>(try_open(path("editor"), "s", ".env")).value();
     const auto found_later = [] { return FileWatcherManager().take_left(); };
     EXPECT_TRUE(found_later().empty()) << "only velith has written the copy";
-    for (const auto* text : {"mine", "more"}) {
+    for (const auto* text : {"mine", "longer"}) {
         does(fmt::format(R"(printf {} >"$1")", text));
         EXPECT_EQ(call("sftp_take_left_copies", ""), "[]") << "its own run has the save in hand";
         EXPECT_EQ(found_later(), std::vector{open_.localPath});

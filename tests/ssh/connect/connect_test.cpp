@@ -25,19 +25,19 @@ class Connecting : public testing::Test, protected ConnectingProgram {
         hear("ssh-jump-progress");
         subscriptions_.push_back(
             app_.listen("ssh-fingerprint-question-s1", [this](const std::string&) { question_(); }));
-        subscriptions_.push_back(app_.listen("ssh-data-s1", [this](const std::string& bytes) {
-            output_.lock()->append(as_text(json::read<Bytes>(bytes).value()));
-            output_.notify();
+        subscriptions_.push_back(app_.listen("ssh-data-s1", [output = output_](const std::string& bytes) {
+            output->lock()->append(as_text(json::read<Bytes>(bytes).value()));
+            output->notify();
         }));
     }
 
     void hear(const std::string& event) {
-        subscriptions_.push_back(app_.listen(event, [this, event](const std::string& payload) {
-            events_.lock()->push_back(event + " " + payload);
+        subscriptions_.push_back(app_.listen(event, [event, events = events_](const std::string& payload) {
+            events->lock()->push_back(event + " " + payload);
         }));
     }
 
-    std::vector<std::string> take_events() { return std::exchange(*events_.lock(), {}); }
+    std::vector<std::string> take_events() { return std::exchange(*events_->lock(), {}); }
 
     // With a password.
     void load(const std::string& id, int port, std::vector<std::string> jump_hosts = {}) {
@@ -58,16 +58,19 @@ class Connecting : public testing::Test, protected ConnectingProgram {
 
     // Waits until the shell has printed it.
     bool prints(std::string_view text) {
-        auto output = output_.lock();
-        return output_.wait(output, {}, std::chrono::steady_clock::now() + support::patience,
-                            [&](const std::string& now) { return now.contains(text); });
+        auto output = output_->lock();
+        return output_->wait(output, {}, std::chrono::steady_clock::now() + support::patience,
+                             [&](const std::string& now) { return now.contains(text); });
     }
 
     const std::string connected_ = R"({"connectionId":"s1","sessionId":"s1","sessionLog":null})";
 
     std::function<void()> question_ = [this] { answer(true); };
-    Guarded<std::vector<std::string>> events_{Rank::log};
-    Watched<std::string> output_{Rank::log};
+    // A terminal that is still open prints on while the test ends, so what hears it owns these too.
+    using Events = Guarded<std::vector<std::string>>;
+    using Output = Watched<std::string>;
+    std::shared_ptr<Events> events_ = std::make_shared<Events>(Rank::log);
+    std::shared_ptr<Output> output_ = std::make_shared<Output>(Rank::log);
     std::vector<shell::Subscription> subscriptions_;
 };
 

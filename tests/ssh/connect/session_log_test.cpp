@@ -86,24 +86,25 @@ TEST_F(Logging, KeepsWhatATerminalPrints) {
                      .username = "anna",
                      .authType = SshHostAuthType::password,
                      .password = SecureString("secret")});
-    Watched<std::vector<std::string>> states(Rank::log);
-    Guarded<std::string> output(Rank::log);
+    // Owned by the listeners too: a terminal that is still open prints on while the test ends.
+    const auto states = std::make_shared<Watched<std::vector<std::string>>>(Rank::log);
+    const auto output = std::make_shared<Guarded<std::string>>(Rank::log);
     const auto subscriptions = std::to_array<shell::Subscription>({
         app_.listen("ssh-fingerprint-question-s1",
                     [&](const std::string&) { EXPECT_TRUE(attempts_.confirm_fingerprint("s1", {}, true)); }),
         app_.listen("ssh-data-s1",
-                    [&](const std::string& bytes) {
-                        output.lock()->append(as_text(json::read<Bytes>(bytes).value()));
+                    [output](const std::string& bytes) {
+                        output->lock()->append(as_text(json::read<Bytes>(bytes).value()));
                     }),
         app_.listen("ssh-session-log",
-                    [&](const std::string& status) {
-                        states.lock()->push_back(status);
-                        states.notify();
+                    [states](const std::string& status) {
+                        states->lock()->push_back(status);
+                        states->notify();
                     }),
         app_.listen("ssh-disconnected-s1",
-                    [&](const std::string&) {
-                        states.lock()->emplace_back("disconnected");
-                        states.notify();
+                    [states](const std::string&) {
+                        states->lock()->emplace_back("disconnected");
+                        states->notify();
                     }),
     });
     const auto answer = json::parse(connect("h1", "s1", R"(,"sessionLog":"on")")).value();
@@ -114,14 +115,14 @@ TEST_F(Logging, KeepsWhatATerminalPrints) {
     EXPECT_TRUE(path.contains("/my_host_2")) << path;
 
     ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("seq 20000; exit 7\n")));
-    auto heard = states.lock();
-    ASSERT_TRUE(states.wait(heard, {}, std::chrono::steady_clock::now() + support::patience,
-                            [](const auto& now) { return now.size() == 3; }));
+    auto heard = states->lock();
+    ASSERT_TRUE(states->wait(heard, {}, std::chrono::steady_clock::now() + support::patience,
+                             [](const auto& now) { return now.size() == 3; }));
     EXPECT_TRUE(heard->at(0).contains(R"("state":"on")"));
     EXPECT_TRUE(heard->at(1).contains(R"("state":"closed")"));
     EXPECT_EQ(heard->at(2), "disconnected");
     heard.unlock();
-    const auto printed = *output.lock();
+    const auto printed = *output->lock();
     EXPECT_TRUE(printed.contains("\r\n20000\r\n"));
     for (int i = 0; i < 3000 && std::filesystem::file_size(path) < printed.size(); ++i)
         tasks::wait_for({}, 10ms);

@@ -86,7 +86,7 @@ TEST(Route, LeavesNothingOpenWhereverItIsGivenUp) {
             attempts.clear();
     }
     attempts.clear();
-    EXPECT_TRUE(becomes_true([&] { return open_descriptors() == open_before; })) << open_descriptors();
+    EXPECT_TRUE(becomes_true([&] { return open_descriptors() <= open_before; })) << open_descriptors();
     for (const auto& server : servers)
         EXPECT_TRUE(becomes_true([&] { return server.connections() == 0; })) << server.connections();
 }

@@ -283,6 +283,7 @@ TEST_F(Tunnels, EndWithTheirTerminals) {
     start("h1", forward("f2", lasting));
     EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"h1"})"), "null");
     EXPECT_EQ(echo_through(port), "hello");
+    EXPECT_TRUE(comes_true([] { return RelayCount::now() == 0; }));
     {
         const auto client = connect_to(port);
         EXPECT_TRUE(comes_true([] { return RelayCount::now() > 0; }));

@@ -11,8 +11,9 @@ using namespace archives;
 class Unpacking : public ScriptHost {
   public:
     explicit Unpacking(const HostKind& kind) : ScriptHost(kind) {
+        // unzip reckons with the time zone's offset of today, which was another one in some earlier years.
         sh("chown 1000 .; mkdir -p ../in/d; echo text >../in/d/é.txt; chmod 6755 ../in/d/é.txt; "
-           "touch -d @1500000000 ../in/d/é.txt");
+           "touch -d 'yesterday 12:00' ../in/d/é.txt");
     }
 
     std::string list(const std::string& name, unsigned uid = 1000) const {
@@ -61,13 +62,14 @@ TEST(Unpack, EveryKindWithEveryTool) {
     // Python marks the names in a ZIP as UTF-8, and zip doesn't.
     const std::string tar = "tar -caf ", python_zip = "python3 -m zipfile -c ", zip = "zip -qr ";
     // With the exact time as well, unzip changes the names where the locale has no such letters.
-    const std::string desktop_zip = "python3 -c '"
-                                    "import struct, sys, zipfile\n"
-                                    "file = zipfile.ZipInfo.from_file(\"d/é.txt\")\n"
-                                    "file.extra = struct.pack(\"<HHBi\", 0x5455, 5, 1, 1500000000)\n"
-                                    "with zipfile.ZipFile(sys.argv[1], \"w\") as archive:\n"
-                                    "    archive.write(\"d\")\n"
-                                    "    archive.writestr(file, open(\"d/é.txt\").read())' ";
+    const std::string desktop_zip =
+        "python3 -c '"
+        "import os, struct, sys, zipfile\n"
+        "file = zipfile.ZipInfo.from_file(\"d/é.txt\")\n"
+        "file.extra = struct.pack(\"<HHBi\", 0x5455, 5, 1, int(os.stat(\"d/é.txt\").st_mtime))\n"
+        "with zipfile.ZipFile(sys.argv[1], \"w\") as archive:\n"
+        "    archive.write(\"d\")\n"
+        "    archive.writestr(file, open(\"d/é.txt\").read())' ";
     const std::tuple<HostKind, std::string, std::string> cases[] = {
         {{"dash", "tar"}, "tar", tar},
         {{"bash", "tar gzip"}, "tgz", tar},
@@ -84,6 +86,7 @@ TEST(Unpack, EveryKindWithEveryTool) {
         const Unpacking host(kind);
         const auto name = "-it's\n." + ending;
         const auto word = "../work/" + posix_quote(name);
+        const auto text_and_date = "text\n" + host.sh("stat -c %Y ../in/d/é.txt");
         host.sh("cd ../in; " + pack + word + " d");
         const auto listing = host.list(name);
         EXPECT_EQ(json::to_text(archive_utils::parse_tar_listing(listing.substr(2))),
@@ -93,7 +96,7 @@ TEST(Unpack, EveryKindWithEveryTool) {
             EXPECT_EQ(host.extract(name, into, uid), "0");
             EXPECT_EQ(
                 host.sh("cd " + posix_quote(into) + "; cat d/é.txt; find . -perm /6000; stat -c %Y d/é.txt"),
-                "text\n1500000000");
+                text_and_date);
         }
         EXPECT_EQ(host.extract(name, "d", 1000, true), "0");
         EXPECT_EQ(host.sh("cat d/é.txt"), "text");
