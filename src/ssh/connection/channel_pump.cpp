@@ -9,6 +9,10 @@ namespace {
 constexpr std::size_t piece = 64 * 1024;
 // How much more than its window a server may send.
 constexpr std::size_t slack = 4 * 1024 * 1024;
+// Since its version 0.11 the library has a window of 2 MiB, and opens it again each time that at least half
+// was read. If more than half were read at once, the rest wouldn't be another half: the server would get to
+// send only half as much in each round trip.
+constexpr std::size_t half_window = 1024 * 1024;
 
 ChannelPump& self(void* pump) {
     return *static_cast<ChannelPump*>(pump);
@@ -120,8 +124,16 @@ int ChannelPump::take(ByteView unread, bool is_error) {
     received_ += fresh.size();
     const bool has_room = sink_->has_room(late);
     sink_->take(fresh, is_error);
-    left_[is_error] = has_room ? 0 : unread.size();
-    return static_cast<int>(unread.size() - left_[is_error]);
+    const auto taken = has_room ? std::min(unread.size(), half_window - read_) : 0;
+    left_[is_error] = unread.size() - taken;
+    count_read(taken);
+    return static_cast<int>(taken);
+}
+
+void ChannelPump::count_read(std::size_t size) {
+    read_ += size;
+    if (read_ >= half_window)
+        read_ = 0;
 }
 
 void ChannelPump::note(ChannelEvent event) {
@@ -138,11 +150,14 @@ void ChannelPump::drop(std::size_t most, bool is_error) {
     const auto room = std::make_unique_for_overwrite<std::uint8_t[]>(most);
     const int got =
         ssh_channel_read_timeout(channel_, room.get(), static_cast<std::uint32_t>(most), is_error, 0);
-    left_[is_error] -= static_cast<std::size_t>(std::max(got, 0));
+    if (got <= 0)
+        return;
+    left_[is_error] -= static_cast<std::size_t>(got);
+    count_read(static_cast<std::size_t>(got));
 }
 
-// The library's default window is too small for connections with high latency. Until its version 0.11, which
-// always has one of 2 MiB, reading into a large buffer raises the window to the buffer's size.
+// The library's default window is too small for connections with high latency. Before its version 0.11,
+// reading into a large buffer while there is nothing to read raises the window to the buffer's size.
 void ChannelPump::raise_window() {
     const auto window = sink_->receive_window();
     if (window == 0 || (window == window_ && received_ < window / 4))

@@ -34,6 +34,7 @@ class ChannelPump {
     int take(ByteView unread, bool is_error);
     void note(ChannelEvent event);
     void drop(std::size_t most, bool is_error);
+    void count_read(std::size_t size);
     void raise_window();
 
     FloodGuard& flood_guard_;
@@ -42,6 +43,7 @@ class ChannelPump {
     ssh_channel_callbacks_struct callbacks_{};
     // Of output and error output: how much the sink has already, but is left in the library.
     std::array<std::size_t, 2> left_{};
+    std::size_t read_ = 0; // since the library opened its window again
     std::size_t window_ = 0;
     std::size_t received_ = 0; // since the window was raised
     bool has_ended_writing_ = false;
