@@ -8,6 +8,7 @@ const char* __ubsan_default_options();     // NOLINT(bugprone-reserved-identifie
 
 const char* __lsan_default_suppressions() {
     return "leak:libfontconfig\n"
+           "leak:libGLX_mesa\n"
            "leak:libjavascriptcoregtk\n"
            "leak:ssh_buffer_new\n"; // one for each key that a login tries
 }

@@ -13,9 +13,23 @@ namespace {
 using shell::GlibError;
 using shell::ObjectOwned;
 
+struct ContextEnd {
+    void operator()(GMainContext* context) const {
+        while (g_main_context_iteration(context, FALSE)) {
+        }
+        g_main_context_pop_thread_default(context);
+        g_main_context_unref(context);
+    }
+};
+
 // The default collection, unlocked. The service object must live until the secrets have been transferred,
 // since the session that encrypts them ends with it.
 struct Keyring {
+    Keyring() : context(g_main_context_new()) { g_main_context_push_thread_default(context.get()); }
+
+    // Here comes what the keyring tells of its changes, to nobody any more. On the main thread libsecret
+    // would deal with it, and leak memory for each new item.
+    std::unique_ptr<GMainContext, ContextEnd> context;
     ObjectOwned<SecretService> service;
     ObjectOwned<SecretCollection> collection;
 };

@@ -158,8 +158,7 @@ class SshServer {
             "for file in passwd shadow sudoers pam.d; do rm -f /etc/$file && cp -a $file /etc || exit; done "
             "&& "
             "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && {{ {}; }} >log 2>&1",
-            folder_.path().string(),
-            program_ == openssh ? "exec /usr/sbin/sshd -D -e -f config" : dropbear_command());
+            folder_.path().string(), program_ == openssh ? openssh_command : dropbear_command());
         // It dies with the test, whatever the test dies of.
         const char* const command[] = {"setpriv", "--pdeathsig",  "KILL", "unshare", "--mount",      "--pid",
                                        "--fork",  "--kill-child", "sh",   "-c",      script.c_str(), nullptr};
@@ -177,6 +176,12 @@ class SshServer {
         }
         return true;
     }
+
+    // Since its version 9.8 sshd turns an address away that has often failed to log in. Earlier ones don't
+    // know the option against it.
+    static constexpr char openssh_command[] =
+        "sshd='/usr/sbin/sshd -f config -o PerSourcePenalties=no'; $sshd -t 2>/dev/null || "
+        "sshd='/usr/sbin/sshd -f config'; exec $sshd -D -e";
 
     // It reads authorized keys in homes only.
     std::string dropbear_command() const {

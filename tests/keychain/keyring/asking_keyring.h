@@ -1,8 +1,8 @@
 #pragma once
 
 #include "crypto/primitives.h"
+#include "shell/glib.h"
 
-#include <gio/gio.h>
 #include <openssl/evp.h>
 #include <semaphore>
 #include <string>
@@ -92,7 +92,8 @@ class AskingKeyring {
             answer = g_variant_new("(^ao)", items);
         } else if (method == "Unlock") {
             self.is_locked_ = false;
-            answer = g_variant_new("(@aoo)", g_variant_get_child_value(parameters, 0), "/");
+            const shell::GlibOwned<GVariant> unlocked(g_variant_get_child_value(parameters, 0));
+            answer = g_variant_new("(@aoo)", unlocked.get(), "/");
         } else if (self.is_locked_) {
             g_dbus_method_invocation_return_dbus_error(invocation, "org.freedesktop.Secret.Error.IsLocked",
                                                        "the item is locked");
