@@ -104,6 +104,7 @@ TEST(Channel, IsClosedAlsoWhileNothingCanBeSent) {
     tasks::Task writer([&](const std::stop_token&) { (void)upload->write_all(Bytes(2'000'000)); });
     ASSERT_TRUE(comes_true([&] { return wire.is_full(); }));
     endless.reset();
+    // Meanwhile the connection's thread finds that nobody uses the channel any more.
     EXPECT_FALSE(connection->exec("true", {}, std::chrono::steady_clock::now() + 200ms));
     wire.is_cut = false;
     EXPECT_TRUE(comes_true([&] {
