@@ -9,6 +9,10 @@ namespace {
 constexpr std::size_t piece = 64 * 1024;
 // How much more than its window a server may send.
 constexpr std::size_t slack = 4 * 1024 * 1024;
+// Since its version 0.11 the library has a window of 2 MiB, and opens it again each time that at least half
+// was read. If more than half were read at once, the rest wouldn't be another half: the server would get to
+// send only half as much in each round trip.
+constexpr std::size_t half_window = 1024 * 1024;
 
 ChannelPump& self(void* pump) {
     return *static_cast<ChannelPump*>(pump);
@@ -54,24 +58,25 @@ ChannelPump::ChannelPump(ssh_session session, FloodGuard& flood_guard, std::uniq
 }
 
 ChannelPump::~ChannelPump() {
-    // The library may keep the channel for a while after it is freed, and would still call this object.
     ssh_remove_channel_callbacks(channel_, &callbacks_);
-    flood_guard_.free(channel_);
+    if (!is_closed_ && ssh_channel_is_open(channel_))
+        flood_guard_.close(channel_);
+    else
+        ssh_channel_free(channel_);
 }
 
 bool ChannelPump::read() {
-    if (held_.empty())
-        raise_window();
-    if (held_.empty() || !sink_->has_room())
+    if (is_closed_)
         return false;
-    const auto sizes = held_sizes_;
-    hand_on_held();
-    // One read takes everything, since the library opens the server's window anew after each read, however
-    // much still lies there.
-    const auto scratch = std::make_unique_for_overwrite<std::uint8_t[]>(std::max(sizes[0], sizes[1]));
-    for (const int stream : {0, 1})
-        if (sizes[stream])
-            ssh_channel_read_nonblocking(channel_, scratch.get(), sizes[stream], stream);
+    const auto late = left_[0] + left_[1];
+    if (late == 0)
+        raise_window();
+    if (late == 0 || !sink_->has_room(late))
+        return false;
+    // All at once, since the library may open the server's whole window after each read, however much still
+    // lies there.
+    for (const bool is_error : {false, true})
+        drop(left_[is_error], is_error);
     return true;
 }
 
@@ -102,7 +107,6 @@ std::size_t ChannelPump::write(std::size_t most) {
 }
 
 void ChannelPump::end(ChannelEvent::Kind how) {
-    hand_on_held();
     if (is_closed_)
         return;
     if (const auto signal = sink_->last_signal(); how == ChannelEvent::Kind::closed && !signal.empty())
@@ -110,63 +114,57 @@ void ChannelPump::end(ChannelEvent::Kind how) {
     note({.kind = how});
 }
 
-// Returns how much of `unread` was taken. The library keeps the rest, and offers it again with later data.
+// The sink gets everything at once: the bytes are there only until this returns, and once the connection is
+// lost they can't be read any more. What holds a server back is that the library still has them unread. Then
+// it offers them again with later data.
 int ChannelPump::take(ByteView unread, bool is_error) {
-    const auto fresh = unread.size() - held_sizes_[is_error];
-    flood_guard_.note_data(held_sizes_[0] + held_sizes_[1] + fresh, 2 * window_ + slack);
-    if (fresh == 0)
-        return 0;
-    received_ += fresh;
-    if (held_.empty() && (is_raising_ || sink_->has_room())) {
-        sink_->take(unread, is_error);
-        return static_cast<int>(unread.size());
-    }
-    const auto kind = is_error ? ChannelEvent::Kind::error_data : ChannelEvent::Kind::data;
-    if (held_.empty() || held_.back().event.kind != kind)
-        held_.push_back({{.kind = kind}});
-    held_.back().size += fresh;
-    held_sizes_[is_error] += fresh;
-    unread_[is_error] = unread.data();
-    return 0;
+    const auto fresh = unread.subspan(left_[is_error]);
+    const auto late = left_[0] + left_[1];
+    flood_guard_.note_data(late + fresh.size(), 2 * window_ + slack);
+    received_ += fresh.size();
+    const bool has_room = sink_->has_room(late);
+    sink_->take(fresh, is_error);
+    const auto taken = has_room ? std::min(unread.size(), half_window - read_) : 0;
+    left_[is_error] = unread.size() - taken;
+    count_read(taken);
+    return static_cast<int>(taken);
+}
+
+void ChannelPump::count_read(std::size_t size) {
+    read_ += size;
+    if (read_ >= half_window)
+        read_ = 0;
 }
 
 void ChannelPump::note(ChannelEvent event) {
     if (!noted_.insert(event.kind).second)
         return; // each comes once, but a server may repeat it without end
     is_closed_ |= event.kind == ChannelEvent::Kind::closed || event.kind == ChannelEvent::Kind::lost;
-    if (held_.empty())
-        sink_->note(std::move(event));
-    else
-        held_.push_back({std::move(event)});
+    sink_->note(std::move(event));
 }
 
-void ChannelPump::hand_on_held() {
-    for (auto& held : std::exchange(held_, {})) {
-        if (!held.size) {
-            sink_->note(std::move(held.event));
-            continue;
-        }
-        const bool is_error = held.event.kind == ChannelEvent::Kind::error_data;
-        sink_->take({unread_[is_error], held.size}, is_error);
-        unread_[is_error] += held.size;
-    }
-    held_sizes_ = {};
+// Reads what the sink has already. Meanwhile the library may call take() with more.
+void ChannelPump::drop(std::size_t most, bool is_error) {
+    if (most == 0)
+        return;
+    const auto room = std::make_unique_for_overwrite<std::uint8_t[]>(most);
+    const int got =
+        ssh_channel_read_timeout(channel_, room.get(), static_cast<std::uint32_t>(most), is_error, 0);
+    if (got <= 0)
+        return;
+    left_[is_error] -= static_cast<std::size_t>(got);
+    count_read(static_cast<std::size_t>(got));
 }
 
-// The library's default window is too small for connections with high latency. Reading into a large buffer
-// while there is nothing to read raises the window to the buffer's size.
+// The library's default window is too small for connections with high latency. Before its version 0.11,
+// reading into a large buffer while there is nothing to read raises the window to the buffer's size.
 void ChannelPump::raise_window() {
     const auto window = sink_->receive_window();
-    if (window == 0 || is_closed_ || (window == window_ && received_ < window / 4))
+    if (window == 0 || (window == window_ && received_ < window / 4))
         return;
     window_ = window;
     received_ = 0;
-    const auto room = std::make_unique_for_overwrite<std::uint8_t[]>(window);
-    is_raising_ = true;
-    const int got = ssh_channel_read_timeout(channel_, room.get(), static_cast<std::uint32_t>(window), 0, 0);
-    is_raising_ = false;
-    if (got > 0)
-        sink_->take({room.get(), static_cast<std::size_t>(got)}, false);
+    drop(window, false);
 }
 
 } // namespace velith::ssh

@@ -4,7 +4,6 @@
 #include "ssh/connection/sink.h"
 
 #include <array>
-#include <deque>
 #include <libssh/callbacks.h>
 #include <memory>
 #include <set>
@@ -22,10 +21,7 @@ class ChannelPump {
 
     Sink& sink() const { return *sink_; }
 
-    // Whether the server has closed the channel.
-    bool is_closed() const { return is_closed_; }
-
-    // Passes on the data that was held back, if the sink has room by now. True when there was some.
+    // Lets a server go on that was held back, if the sink has room by now. True when it does.
     bool read();
     // Sends at most this much and tells how much it was.
     std::size_t write(std::size_t most);
@@ -35,29 +31,23 @@ class ChannelPump {
   private:
     struct Callbacks;
 
-    // What came while the sink was full: data that still lies in the library, and events behind it.
-    struct Held {
-        ChannelEvent event;
-        std::size_t size = 0; // of data
-    };
-
     int take(ByteView unread, bool is_error);
     void note(ChannelEvent event);
-    void hand_on_held();
+    void drop(std::size_t most, bool is_error);
+    void count_read(std::size_t size);
     void raise_window();
 
     FloodGuard& flood_guard_;
     std::unique_ptr<Sink> sink_;
     ssh_channel channel_;
     ssh_channel_callbacks_struct callbacks_{};
-    std::deque<Held> held_;
-    std::array<std::size_t, 2> held_sizes_{}; // output, error output
-    std::array<const std::uint8_t*, 2> unread_{};
+    // Of output and error output: how much the sink has already, but is left in the library.
+    std::array<std::size_t, 2> left_{};
+    std::size_t read_ = 0; // since the library opened its window again
     std::size_t window_ = 0;
     std::size_t received_ = 0; // since the window was raised
-    bool is_raising_ = false;
     bool has_ended_writing_ = false;
-    bool is_closed_ = false;
+    bool is_closed_ = false; // by the server, or with the connection
     std::set<ChannelEvent::Kind> noted_;
 };
 

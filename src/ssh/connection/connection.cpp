@@ -48,6 +48,9 @@ std::string words_of(ssh_session session) {
 
 std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
     const auto session = thread.session().get();
+    // Since its version 0.11 the library takes it for a refusal when the server hangs up.
+    if (answer == SSH_AUTH_DENIED && !thread.session().is_alive())
+        return Fail(thread.error());
     if (answer == SSH_AUTH_DENIED || answer == SSH_AUTH_PARTIAL)
         thread.session().take_notice(); // one that everybody gets is no reason why the server hangs up later
     switch (answer) {
@@ -130,6 +133,18 @@ constexpr std::chrono::seconds patience{5};
 
 const Question open_session{ssh_channel_open_session};
 
+int ask_for_terminal(ssh_channel channel, const Terminal& terminal) {
+#if LIBSSH_VERSION_INT >= SSH_VERSION_INT(0, 11, 0)
+    // Without these, the library sends the modes of the terminal that velith was started in. While a shell
+    // reads a line there, that one doesn't echo.
+    constexpr unsigned char no_modes[]{0};
+    return ssh_channel_request_pty_size_modes(channel, terminal.type.c_str(), terminal.columns, terminal.rows,
+                                              no_modes, sizeof no_modes);
+#else
+    return ssh_channel_request_pty_size(channel, terminal.type.c_str(), terminal.columns, terminal.rows);
+#endif
+}
+
 // Opens a channel and hands it to the thread.
 struct Opening {
     ConnectionThread& thread;
@@ -139,14 +154,15 @@ struct Opening {
     std::size_t next = 0;
     std::unique_ptr<ChannelPump> pump = nullptr;
     Deadline answer_due = {}; // of a question that may be ignored
+    ssh_channel closing = nullptr;
     Deadline closing_due = {};
 
     std::optional<Answer<void>> operator()() {
+        if (closing)
+            return wait_until_closed();
         if (!pump)
             pump = std::make_unique<ChannelPump>(thread.session().get(), thread.session().flood_guard(),
                                                  std::move(sink));
-        if (closing_due)
-            return wait_until_closed();
         for (; next < questions.size(); ++next) {
             // The first question opens the channel and is asked to its end even when the caller has given up:
             // else the server keeps half a channel.
@@ -169,13 +185,15 @@ struct Opening {
         answer_due = answer_due.value_or(now + patience);
         if (now < *answer_due)
             return std::nullopt;
-        ssh_channel_close(pump->channel());
+        closing = pump->channel();
+        pump.reset();
         closing_due = now + patience;
         return wait_until_closed();
     }
 
     std::optional<Answer<void>> wait_until_closed() const {
-        if (!pump->is_closed() && std::chrono::steady_clock::now() < *closing_due)
+        if (thread.session().flood_guard().is_closing(closing) &&
+            std::chrono::steady_clock::now() < *closing_due)
             return std::nullopt;
         return Fail(ConnectionError{Kind::ignored, "The server doesn't answer"});
     }
@@ -304,10 +322,7 @@ std::optional<std::chrono::steady_clock::time_point> SshConnection::last_heard()
 
 SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const std::stop_token& stop,
                                                 Deadline deadline) {
-    Question ask_terminal{[terminal](ssh_channel channel) {
-                              return ssh_channel_request_pty_size(channel, terminal.type.c_str(),
-                                                                  terminal.columns, terminal.rows);
-                          },
+    Question ask_terminal{[terminal](ssh_channel channel) { return ask_for_terminal(channel, terminal); },
                           true};
     const Question ask_shell{ssh_channel_request_shell};
     if (!terminal.locale.empty()) {

@@ -1,5 +1,8 @@
 #include "ssh/connection/flood_guard.h"
 
+#include <string_view>
+#include <utility>
+
 namespace velith::ssh {
 
 namespace {
@@ -10,7 +13,7 @@ constexpr std::uint64_t most_unanswered = 50'000;
 
 } // namespace
 
-FloodGuard::FloodGuard(ssh_session session) {
+FloodGuard::FloodGuard(ssh_session session) : session_(session) {
     ssh_set_counters(session, &bytes_, &packets_);
     ssh_callbacks_init(&of_closed_);
     of_closed_.userdata = this;
@@ -18,14 +21,25 @@ FloodGuard::FloodGuard(ssh_session session) {
     of_closed_.channel_close_function = forget;
 }
 
-void FloodGuard::free(ssh_channel channel) {
+void FloodGuard::close(ssh_channel channel) {
     ssh_set_channel_callbacks(channel, &of_closed_);
-    ssh_channel_free(channel);
+    late_data_[channel] = {};
+    ssh_channel_close(channel);
 }
 
-// The library keeps its answers too, as long as the server doesn't read them or doesn't finish an exchange of
-// keys. Meanwhile it sends nothing.
 void FloodGuard::look() {
+    // While the socket is full the library only begins to close a channel, and wants to be asked again. Each
+    // time it may call forget().
+    for (const auto& [channel, sizes] : std::map(late_data_))
+        ssh_channel_close(channel);
+    for (const auto channel : std::exchange(closed_, {}))
+        ssh_channel_free(channel);
+
+    // Since its version 0.11 the library drops what a server sends beyond its window, and only says so.
+    is_flooded_ |= std::string_view(ssh_get_error(session_)) == "Window exceeded";
+
+    // The library keeps its answers too, as long as the server doesn't read them or doesn't finish an
+    // exchange of keys. Meanwhile it sends nothing.
     const auto requests = packets_.in_packets - data_packets_;
     if (sent_bytes_ != bytes_.out_bytes) {
         sent_bytes_ = bytes_.out_bytes;
@@ -48,7 +62,9 @@ int FloodGuard::take_late_data(ssh_session, ssh_channel channel, void*, std::uin
 }
 
 void FloodGuard::forget(ssh_session, ssh_channel channel, void* guard) {
-    static_cast<FloodGuard*>(guard)->late_data_.erase(channel);
+    auto& self = *static_cast<FloodGuard*>(guard);
+    self.late_data_.erase(channel);
+    self.closed_.push_back(channel); // the library still uses it when this returns
 }
 
 } // namespace velith::ssh

@@ -11,13 +11,13 @@ constexpr std::size_t piece = 32 * 1024;
 
 } // namespace
 
-bool QueueSink::has_room() {
+bool QueueSink::has_room(std::size_t late) {
     auto state = state_->lock();
     // A reader that has set a large receive window takes data quickly, so more may be queued for it.
     const auto most = std::max(most_queued, state->receive_window / 4);
     // A full queue has room again once half of it was taken: otherwise every piece would wake both threads.
-    const bool is_full = state->queued >= (state->wake_below ? state->wake_below : most);
-    state->wake_below = is_full && !state->released ? most / 2 : 0;
+    const bool is_full = state->queued >= late + (state->wake_below ? most / 2 : most);
+    state->wake_below = is_full && !state->released ? late + most / 2 : 0;
     return !state->wake_below;
 }
 

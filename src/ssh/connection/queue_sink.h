@@ -9,7 +9,7 @@ class QueueSink : public Sink {
   public:
     explicit QueueSink(std::shared_ptr<Watched<ChannelState>> state) : state_(std::move(state)) {}
 
-    bool has_room() override;
+    bool has_room(std::size_t late) override;
     void take(ByteView bytes, bool is_error) override;
     void note(ChannelEvent event) override;
     ByteView outgoing(std::size_t most) override;

@@ -32,9 +32,9 @@ RelaySink::RelaySink(Descriptor socket, std::stop_source end, const std::stop_to
     setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
 }
 
-bool RelaySink::has_room() {
+bool RelaySink::has_room(std::size_t late) {
     flush();
-    return incoming_.size() - incoming_at_ < most_waiting;
+    return incoming_.size() - incoming_at_ < most_waiting + late;
 }
 
 void RelaySink::take(ByteView bytes, bool is_error) {

@@ -11,7 +11,7 @@
 namespace velith::ssh {
 
 // Counts the relays of the whole program, for as long as each lives. One whose socket nobody reads holds up
-// to 5 MB.
+// to 9 MB.
 class RelayCount {
   public:
     RelayCount() { ++now_; }
@@ -34,7 +34,7 @@ class RelaySink : public Sink {
     RelaySink(Descriptor socket, std::stop_source end, const std::stop_token& stop,
               std::function<void()> wake, std::shared_ptr<const void> use);
 
-    bool has_room() override;
+    bool has_room(std::size_t late) override;
     void take(ByteView bytes, bool is_error) override;
     void note(ChannelEvent event) override;
     ByteView outgoing(std::size_t most) override;

@@ -13,8 +13,9 @@ class Sink {
   public:
     virtual ~Sink() = default;
 
-    // While this is false the server's data isn't read, so its window closes and it stops sending.
-    virtual bool has_room() = 0;
+    // While this is false the server is held back. What it may still send comes all the same, and doesn't
+    // count: that many bytes are `late`.
+    virtual bool has_room(std::size_t late) = 0;
     virtual void take(ByteView bytes, bool is_error) = 0;
     // Everything that isn't data, in its order between the data. Nothing comes after closed or lost.
     virtual void note(ChannelEvent event) = 0;

@@ -2,6 +2,7 @@
 #include "support/odd_ssh_server.h"
 
 #include <algorithm>
+#include <pty.h>
 
 namespace velith::ssh {
 namespace {
@@ -71,6 +72,44 @@ TEST_F(ChannelTest, GivesATerminal) {
     ask("stty size; echo $TERM", "120 80\r\nxterm-256color\r\n");
     EXPECT_TRUE((*shell)->resize(132, 43));
     ask("stty size", "43 132\r\n");
+}
+
+// As after `velith &`: meanwhile the shell reads a line, letter by letter.
+TEST_F(ChannelTest, GivesATerminalThatKnowsNothingOfTheOneThatVelithWasStartedIn) {
+    int ends[2];
+    ASSERT_EQ(openpty(&ends[0], &ends[1], nullptr, nullptr, nullptr), 0);
+    const Descriptor screen(ends[0]), terminal(ends[1]), input(dup(STDIN_FILENO));
+    termios modes{};
+    tcgetattr(terminal.get(), &modes);
+    modes.c_lflag &= ~static_cast<tcflag_t>(ICANON);
+    tcsetattr(terminal.get(), TCSANOW, &modes);
+    dup2(terminal.get(), STDIN_FILENO);
+    const auto shell = connection->open_shell({}, {});
+    dup2(input.get(), STDIN_FILENO);
+    ASSERT_TRUE(shell) << shell.error().text;
+    EXPECT_TRUE((*shell)->write_all(as_bytes("stty -a | grep -o '[^ ]*icanon'; exit\n")));
+    EXPECT_TRUE(read_all(**shell).contains("\ricanon\r\n"));
+}
+
+// Else its program would run on for as long as the connection lasts.
+TEST(Channel, IsClosedAlsoWhileNothingCanBeSent) {
+    const SshServer server;
+    Wire wire(server.port());
+    const auto connection = sign_in(server, SshConnection::connect(wire.end(), "anna", {}).value());
+    auto endless = connection->exec("echo $$; exec yes", {}).value();
+    auto process = describe(*endless->next());
+    process = process.substr(4, process.find('\n') - 4);
+    const auto upload = connection->exec("cat >/dev/null", {}).value();
+    wire.is_cut = true;
+    tasks::Task writer([&](const std::stop_token&) { (void)upload->write_all(Bytes(2'000'000)); });
+    ASSERT_TRUE(comes_true([&] { return wire.is_full(); }));
+    endless.reset();
+    // Meanwhile the connection's thread finds that nobody uses the channel any more.
+    EXPECT_FALSE(connection->exec("true", {}, std::chrono::steady_clock::now() + 200ms));
+    wire.is_cut = false;
+    EXPECT_TRUE(comes_true([&] {
+        return read_all(*connection->exec("kill -0 " + process + " && echo runs", {}).value()).empty();
+    }));
 }
 
 TEST(Channel, TellsTheServerTheUsersLocale) {
@@ -183,8 +222,11 @@ def send_without_end(channel, message, count):
         transport._send_message(message)
     hang_up(transport, 'Nobody minds')
 
+def data(channel):
+    return message(MSG_CHANNEL_DATA, channel.remote_chanid, 'x' * 200_000)
+
 def send_data(channel):
-    send_without_end(channel, message(MSG_CHANNEL_DATA, channel.remote_chanid, 'x' * 200_000), 1000)
+    send_without_end(channel, data(channel), 1000)
 )";
 
     const struct {
@@ -193,6 +235,18 @@ def send_data(channel):
     } rows[] = {
         {"data on a channel that is closed here", R"(
 handlers[MSG_CHANNEL_CLOSE] = lambda channel, message: send_data(channel)
+handlers[MSG_CHANNEL_EOF] = lambda channel, message: None
+ending = lambda channel: None
+)"},
+        {"a little data on each of many channels that are closed here", R"(
+closed = []
+def send_some(channel, _):
+    closed.append(channel)
+    for _ in range(5):
+        channel.get_transport()._send_message(data(channel))
+    if len(closed) > 100:
+        hang_up(channel.get_transport(), 'Nobody minds')
+handlers[MSG_CHANNEL_CLOSE] = send_some
 handlers[MSG_CHANNEL_EOF] = lambda channel, message: None
 ending = lambda channel: None
 )"},
@@ -210,8 +264,8 @@ def ending(channel):
         const OddSshServer server(start + wishes);
         const auto connection = connect(server.port());
         ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
-        (void)connection->exec("true", {}); // closes its channel at once
-        connection->wait_for_end({});
+        while (connection->is_running())
+            (void)connection->exec("true", {}); // closes its channel at once
         EXPECT_EQ(connection->exec("true", {}).error().text, "The server sent more than it was asked for")
             << flood;
     }

@@ -1,8 +1,6 @@
 #include "peer.h"
 #include "support/odd_ssh_server.h"
 
-#include <poll.h>
-
 namespace velith::ssh {
 namespace {
 
@@ -254,25 +252,10 @@ def ending(channel):
     EXPECT_EQ(connection->loss(), ConnectionLoss());
 }
 
-// Between the two stands somebody who stops passing anything on.
 TEST(Connection, NoticesADeadLine) {
     const SshServer server("LogLevel DEBUG1");
-    int ends[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-    const Descriptor near(ends[1]), far(dial_tcp("127.0.0.1", server.port(), {}).value());
-    tasks::Task wire([&](const std::stop_token& stop) {
-        while (!stop.stop_requested()) {
-            pollfd polls[] = {{near.get(), POLLIN, 0}, {far.get(), POLLIN, 0}};
-            poll(polls, 2, 10);
-            for (const int from : {0, 1}) {
-                char bytes[4096];
-                if (polls[from].revents)
-                    send(polls[1 - from].fd, bytes, read(polls[from].fd, bytes, sizeof bytes), MSG_NOSIGNAL);
-            }
-        }
-    });
-    const auto connection = SshConnection::connect(Descriptor(ends[0]), "anna", {}).value();
-    EXPECT_EQ(text_of(connection->sign_in_with_key(read_key(server.key_file()), {})), "signed in");
+    Wire wire(server.port());
+    const auto connection = sign_in(server, SshConnection::connect(wire.end(), "anna", {}).value());
     auto channel = connection->exec("sleep 100", {}).value();
     connection->keep_alive(500ms); // a busy server answers late
     const auto asked = [&] {
@@ -285,7 +268,7 @@ TEST(Connection, NoticesADeadLine) {
     while (asked() < 5 && connection->is_running())
         std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(connection->is_running());
-    wire.request_stop();
+    wire.is_cut = true;
     connection->keep_alive(20ms);
     EXPECT_EQ(all_events(*channel), (std::vector<std::string>{"lost"}));
     EXPECT_EQ(connection->loss(), (ConnectionLoss{LossKind::TimedOut, {}}));

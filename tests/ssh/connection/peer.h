@@ -6,7 +6,12 @@
 #include "support/program_end.h"
 #include "support/ssh_server.h"
 
+#include <atomic>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <thread>
 
 namespace velith::ssh::test {
 
@@ -31,8 +36,54 @@ inline std::shared_ptr<SshConnection> connect(int port, const std::string& user 
     return *connection;
 }
 
-inline std::shared_ptr<SshConnection> sign_in(const SshServer& server) {
-    auto connection = connect(server.port());
+// Stands between velith and a server, and can stop passing anything on.
+class Wire {
+  public:
+    explicit Wire(int port) : server_(dial_tcp("127.0.0.1", port, {}).value()) {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+            throw std::runtime_error("no sockets for a wire");
+        end_ = Descriptor(ends[0]);
+        near_ = Descriptor(ends[1]);
+        relay_ = tasks::Task([this](const std::stop_token& stop) { relay(stop); });
+    }
+
+    // For velith's connection.
+    Descriptor end() const { return Descriptor(fcntl(end_.get(), F_DUPFD_CLOEXEC, 0)); }
+
+    // Whether velith can't send any more.
+    bool is_full() const {
+        pollfd wish{end_.get(), POLLOUT, 0};
+        return poll(&wish, 1, 0) == 0;
+    }
+
+    std::atomic<bool> is_cut = false;
+
+  private:
+    void relay(const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            if (is_cut) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                continue;
+            }
+            pollfd polls[] = {{near_.get(), POLLIN, 0}, {server_.get(), POLLIN, 0}};
+            poll(polls, 2, 10);
+            for (const int from : {0, 1}) {
+                char bytes[4096];
+                if (polls[from].revents)
+                    send(polls[1 - from].fd, bytes, read(polls[from].fd, bytes, sizeof bytes), MSG_NOSIGNAL);
+            }
+        }
+    }
+
+    Descriptor end_, near_, server_;
+    tasks::Task relay_;
+};
+
+inline std::shared_ptr<SshConnection> sign_in(const SshServer& server,
+                                              std::shared_ptr<SshConnection> connection = nullptr) {
+    if (!connection)
+        connection = connect(server.port());
     const auto answer = connection->sign_in_with_key(read_key(server.key_file()), {});
     if (!answer || answer->kind != SignInAnswer::Kind::signed_in)
         throw std::runtime_error("no sign-in: " + (answer ? "denied" : answer.error().text));
