@@ -7,6 +7,7 @@
 #include "ssh/connection/relay_sink.h"
 #include "utils/log.h"
 
+#include <dlfcn.h>
 #include <sys/socket.h>
 
 namespace velith::ssh {
@@ -133,16 +134,18 @@ constexpr std::chrono::seconds patience{5};
 
 const Question open_session{ssh_channel_open_session};
 
+// Since its version 0.11 the library sends the modes of the terminal that velith was started in, unless it is
+// given others. While a shell reads a line there, that one doesn't echo. The function is looked up here,
+// since a velith that was built with an older version also runs with newer ones.
 int ask_for_terminal(ssh_channel channel, const Terminal& terminal) {
-#if LIBSSH_VERSION_INT >= SSH_VERSION_INT(0, 11, 0)
-    // Without these, the library sends the modes of the terminal that velith was started in. While a shell
-    // reads a line there, that one doesn't echo.
+    using WithModes = int(ssh_channel, const char*, int, int, const unsigned char*, std::size_t);
+    static const auto with_modes =
+        reinterpret_cast<WithModes*>(dlsym(RTLD_DEFAULT, "ssh_channel_request_pty_size_modes"));
     constexpr unsigned char no_modes[]{0};
-    return ssh_channel_request_pty_size_modes(channel, terminal.type.c_str(), terminal.columns, terminal.rows,
-                                              no_modes, sizeof no_modes);
-#else
-    return ssh_channel_request_pty_size(channel, terminal.type.c_str(), terminal.columns, terminal.rows);
-#endif
+    const char* type = terminal.type.c_str();
+    if (with_modes)
+        return with_modes(channel, type, terminal.columns, terminal.rows, no_modes, sizeof no_modes);
+    return ssh_channel_request_pty_size(channel, type, terminal.columns, terminal.rows);
 }
 
 // Opens a channel and hands it to the thread.
