@@ -8,18 +8,19 @@ import { createInterface } from 'node:readline'
 export const program = process.env.VELITH_PROGRAM
 export const pause = time => new Promise(resolve => setTimeout(resolve, time))
 
+// Benchmarks and pictures have no network of their own, and two of them can run at once.
 let lastPort = 10_000 + (process.pid % 1000) * 20
 
 /** Below those that the system hands out by itself: such a one could be somebody else's before it is used. */
-export async function freePort(address = '127.0.0.1') {
+export async function freePort() {
   const port = ++lastPort
-  const server = createServer().listen(port, address)
+  const server = createServer().listen(port, '127.0.0.1')
   const isFree = await once(server, 'listening').then(
     () => true,
     () => false,
   )
   server.close()
-  return isFree ? port : freePort(address)
+  return isFree ? port : freePort()
 }
 
 /** The windows that this test has opened. */
@@ -108,23 +109,16 @@ export async function anotherDevice() {
   }
 }
 
-/** Of the many tests that run at once, another could take a free port before the driver does. This address is ours. */
-const ownAddress = ['127', process.pid >> 16, (process.pid >> 8) & 255, process.pid & 255].join('.')
-
 async function openIn(env, binary, args) {
-  const port = await freePort(ownAddress)
+  const port = await freePort()
   // With as many open files as on a usual desktop; Node.js has raised the limit for itself and what it starts.
-  const driver = spawn(
-    'prlimit',
-    ['--nofile=1024:', 'WebKitWebDriver', `--host=${ownAddress}`, `--port=${port}`],
-    {
-      env,
-      stdio: ['ignore', 'ignore', 'inherit'],
-      detached: true, // a process group of its own
-    },
-  )
+  const driver = spawn('prlimit', ['--nofile=1024:', 'WebKitWebDriver', `--port=${port}`], {
+    env,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    detached: true, // a process group of its own
+  })
   const send = async (method, path, body) => {
-    const answer = await fetch(`http://${ownAddress}:${port}${path}`, {
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
       method,
       body: body && JSON.stringify(body),
     })
