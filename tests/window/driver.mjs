@@ -109,6 +109,10 @@ export async function anotherDevice() {
   }
 }
 
+/** Whether a process of the group runs. In many containers nobody takes in orphans, and they stay when they have ended. */
+const hasRunning = group =>
+  new RegExp(`^ *${group} [^Z]`, 'm').test(String(execFileSync('ps', ['-e', '-o', 'pgid=', '-o', 'state='])))
+
 async function openIn(env, binary, args) {
   const port = await freePort()
   // With as many open files as on a usual desktop; Node.js has raised the limit for itself and what it starts.
@@ -148,10 +152,8 @@ async function openIn(env, binary, args) {
     // A driver that has lost its session leaves the program running, and the test would wait for it.
     stop: async () => {
       driver.kill()
-      try {
-        for (const end = Date.now() + 10_000; Date.now() < end; await pause(50)) process.kill(-driver.pid, 0)
-        process.kill(-driver.pid, 'SIGKILL')
-      } catch {} // they have ended
+      for (const end = Date.now() + 10_000; hasRunning(driver.pid); await pause(50))
+        if (Date.now() > end) process.kill(-driver.pid, 'SIGKILL')
     },
     kill: async () => {
       process.kill(Number(execFileSync('pgrep', ['-P', String(driver.pid)])), 'SIGKILL')
