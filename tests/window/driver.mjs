@@ -256,16 +256,16 @@ function pageOf(running, handle) {
       await window.canBeUsed()
     },
     /** Once the start-up mark has gone, and the unlock screen unless it asks, people can use what is there. */
-    canBeUsed: () =>
-      until(() =>
-        window.run(() => {
-          const has = selector => document.querySelector(selector) !== null
-          const isCovered =
-            has('.unlock-layer:not([inert])') &&
-            (has('[data-shell-arrival]') || !has('.unlock-layer h1, .unlock-layer h2'))
-          return has('main') && !has('.splash-mark') && !isCovered
-        }),
-      ),
+    canBeUsed: () => {
+      const isUncovered = () => {
+        const has = selector => document.querySelector(selector) !== null
+        const isCovered =
+          has('.unlock-layer:not([inert])') &&
+          (has('[data-shell-arrival]') || !has('.unlock-layer h1, .unlock-layer h2'))
+        return has('main') && !has('.splash-mark') && !isCovered
+      }
+      return until(() => window.run(isUncovered).catch(() => false)) // another page may just take its place
+    },
     /** Where an element or the first match of a selector that shows stands, once nothing moves it any more. */
     boxOf: wanted =>
       window.run(async wanted => {
