@@ -31,6 +31,8 @@ export async function chooseFile(title, path) {
     }
     return copied('primary') === path
   })
+  // Its list of paths can be open under the field, or about to open, and then takes all keys. Enter closes it for good.
+  press('Return')
   // It ignores its button until it has looked at the path. One Enter too many would reach the page. Until the
   // window behind it has the focus, keys reach nobody.
   await until(() => {
