@@ -66,12 +66,13 @@ test('it asks before unsaved text is lost, and lets the save end that is under w
   write('own ')
 
   const calls = await window.watchCalls()
-  line.rate.up = 2000
+  line.signal('SIGSTOP') // the question comes while the save lasts
   press('ctrl+s')
   await until(async () => (await calls()).some(([command]) => command === 'sftp_write_file'))
   const pid = Number(output('xdotool', 'getwindowpid', windowIds()[0]))
   logOut()
   await answerQuestion('Tab', 'Return')
+  line.signal('SIGCONT')
   await until(() => !isRunning(pid))
   await manager.ended
   assert.equal(readFileSync(`${there.folder}/large.conf`, 'utf8'), `my own ${'a'.repeat(2000)}`)
