@@ -16,7 +16,13 @@ import { answerQuestion, hasTheFocus, openWatched } from './windows.mjs'
 
 const ask = (method, ...args) =>
   askBus('org.xfce.SessionManager', '/org/xfce/SessionManager', `org.xfce.Session.Manager.${method}`, ...args)
-const isIdle = () => ask('GetState') === 'uint32 1'
+function isIdle() {
+  try {
+    return ask('GetState') === 'uint32 1'
+  } catch {
+    return false // the bus doesn't know it yet
+  }
+}
 const logOut = () => ask('Logout', 'boolean:false', 'boolean:true') // without its own question, and saves the session
 
 const set = (name, ...value) => run('xfconf-query', ['-c', 'xfce4-session', '-n', '-p', name, ...value])
