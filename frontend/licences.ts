@@ -35,7 +35,7 @@ function collect(): Licence[] {
   const database = '../tools/node/node_modules/@commapp/sqlcipher-amalgamation'
   add('SQLCipher', licenceIn(database) ?? '')
   const runPackages = /^\[run\]$[^[]*/m.exec(read('../tools/packages'))![0]
-  for (const library of runPackages.match(/^lib.*-dev$/gm) ?? []) {
+  for (const library of runPackages.match(/\blib[\w.-]+-dev\b/g) ?? []) {
     const copyright = `/usr/share/doc/${library}/copyright`
     if (existsSync(copyright)) add(library.replace(/^lib|-dev$/g, ''), mainLicence(read(copyright)))
   }

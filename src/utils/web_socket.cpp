@@ -10,11 +10,16 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <deque>
+#include <fmt/format.h>
+
+// clang 19 warns of deprecated class templates even where a library's own headers use them.
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wdeprecated-declarations"
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
-#include <deque>
-#include <fmt/format.h>
+#pragma clang diagnostic pop
 
 namespace velith::web_socket {
 

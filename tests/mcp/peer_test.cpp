@@ -2,9 +2,7 @@
 #include "support/sockets.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <gtest/gtest.h>
-#include <new>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <thread>
@@ -12,29 +10,10 @@
 
 static thread_local std::size_t largest_block = 0;
 
-// The sanitizer of threads has these functions itself.
-#if defined(__has_feature)
-#if __has_feature(thread_sanitizer)
-#define HAS_OWN_NEW
-#endif
-#endif
-
-#ifndef HAS_OWN_NEW
-void* operator new(std::size_t size) {
+// The sanitizers call this for each block that is allocated.
+extern "C" void __sanitizer_malloc_hook(const volatile void*, std::size_t size) { // NOLINT
     largest_block = std::max(largest_block, size);
-    if (void* block = std::malloc(size))
-        return block;
-    throw std::bad_alloc();
 }
-
-void operator delete(void* block) noexcept {
-    std::free(block);
-}
-
-void operator delete(void* block, std::size_t) noexcept {
-    std::free(block);
-}
-#endif
 
 namespace velith::mcp {
 namespace {
@@ -86,9 +65,6 @@ TEST(Peer, IsThisUserOrRootForAsLongAsItHasTheConnection) {
 
 // Other users can open connections by the hundred thousand, and the system lists them all.
 TEST(Peer, TakesLittleMemoryToFindWhateverOthersHaveOpen) {
-#ifdef HAS_OWN_NEW
-    GTEST_SKIP() << "nothing measures the memory in this build";
-#endif
     const auto listener = listen_on_loopback();
     std::vector<Descriptor> open;
     for (int count = 0; count < 400; ++count) {
@@ -97,6 +73,7 @@ TEST(Peer, TakesLittleMemoryToFindWhateverOthersHaveOpen) {
     }
     largest_block = 0;
     EXPECT_TRUE(is_from_own_user(open.back().get()));
+    EXPECT_GT(largest_block, 0u);
     EXPECT_LT(largest_block, 32 * 1024);
 }
 

@@ -47,13 +47,29 @@ TEST_F(Certificates, AreRead) {
 }
 
 TEST_F(Certificates, OfEveryKindOfKeyNameThatKey) {
-    for (const std::string options : {"-t rsa -b 1024", "-t dsa", "-t ecdsa -b 256", "-t ecdsa -b 521"}) {
+    for (const std::string options : {"-t rsa -b 1024", "-t ecdsa -b 256", "-t ecdsa -b 521"}) {
         SCOPED_TRACE(options);
         output_of(fmt::format("rm {0} {0}.pub; ssh-keygen -q {1} -N '' -f {0}", key, options));
         const auto certificate = read_certificate(sign("-I x"));
         ASSERT_TRUE(certificate) << certificate.error();
         EXPECT_EQ(certificate->public_key.fingerprint(), fingerprint_by_ssh_keygen(key));
     }
+
+    // OpenSSH 10 makes none of these any more, and people still have them.
+    const auto dsa = read_certificate(
+        "ssh-dss-cert-v01@openssh.com "
+        "AAAAHHNzaC1kc3MtY2VydC12MDFAb3BlbnNzaC5jb20AAAAg0M1KPkYPm8zkjMcRU41lZ38R4oXZQc2wkajKEGWuzksAAACBAP"
+        "W6Bz3e4PlAhaXsvVwRpg6Yg4LyJmgmfv6gksHr/AMEUl4cR8plpRoEjTZUM5TJDnjj1MXlDIMvB4WPr7B8YzdSRgPzFr16Ghhy"
+        "QaVSdNjwp4z/82ON55H8LxHjyhtTTey9VARgUhbVTQC2rX8rz0BK7+ghaALq9PmZTXP5sX3RAAAAFQDJOIEAlh3nITE5c9GqG2"
+        "DxaqQ6FwAAAIBVnihmJXbP+ohClPRdWuz/T/b4lxskIWNyeQQ92YWUR5bCqvnRdDlrWSXz1V5PETLuolgN8elRs835+MFRZpYO"
+        "WUdDPEAPN3tOO90ASjPOSLcOx61YOFJowihNfguKv4CM7KlED34PjxDcsf+Sr3EqG6NswH95WYnnJmRdQun61QAAAIAoikGQcM"
+        "POqdN+Lxh2cXgvqUrL8rb6DCKfBbb4Mg1ucIxCnbAko51v1RkMJyvnO3vVnHO/qNTOo2qzX1ELcWPDzSfS02ycztNuTX40gJkV"
+        "OQmg9/7i7U3S1rTao7CrB/rWXPXO7FKyFh8TZtDsE/Gl7ir6fidHKOHDXOyFuQUqqwAAAAAAAAAAAAAAAQAAAAF4AAAAAAAAAA"
+        "AAAAAA//////////8AAAAAAAAAAAAAAAAAAAAzAAAAC3NzaC1lZDI1NTE5AAAAICBIf5qsC1dMWJIlFb0OAEFM7DnPogue1igO"
+        "Ee91S94tAAAAUwAAAAtzc2gtZWQyNTUxOQAAAEA1vHBGnVLvJRY2eKsEZA4xkThdsXWavDrIRhg9d6SRW49txg4HOfYgubNKI8"
+        "dXeqgV5Ff3W25fORZuZtIvmLMJ");
+    ASSERT_TRUE(dsa) << dsa.error();
+    EXPECT_EQ(dsa->public_key.fingerprint(), "SHA256:eyQZ5hGSJB9GEU18XNuoo8ZBNkI0SldtaWH6cCMczEU");
 }
 
 TEST_F(Certificates, AreValidForTheirKeyAndTime) {

@@ -22,15 +22,15 @@ std::string error_of(std::string_view text, std::optional<std::string_view> pass
 
 // The blob of the public key that openssl finds in the file.
 Bytes blob_by_openssl(const std::string& file, const std::string& passphrase) {
-    const auto read = fmt::format("openssl pkey -pubout -passin pass:'{}' -in {}", passphrase, file);
+    const auto read = fmt::format("openssl pkey -passin pass:'{}' -in {}", passphrase, file);
     if (output_of(read + " -text -noout").starts_with("ED25519")) {
         Bytes blob;
         wire::put_string(blob, std::string_view("ssh-ed25519"));
-        wire::put_string(blob, output_of(read + " -outform DER | tail -c 32"));
+        wire::put_string(blob, output_of(read + " -pubout -outform DER | tail -c 32"));
         return blob;
     }
-    output_of(read + " -out " + file + ".pub");
-    return PublicKey::from_line(output_of("ssh-keygen -i -m PKCS8 -f " + file + ".pub"))->blob();
+    output_of(read + " -traditional -out " + file + ".plain");
+    return PublicKey::from_line(output_of("puttygen -O public-openssh " + file + ".plain"))->blob();
 }
 
 TEST(Import, RewritesWhatOpensslWrites) {
@@ -78,10 +78,15 @@ TEST(Import, RewritesWhatOpensslWrites) {
         EXPECT_EQ(PublicKey::from_line(imported->public_key)->blob(), blob_by_openssl(file, passphrase));
 
         ASSERT_TRUE(replace_file(file, imported->private_key.view()));
-        EXPECT_EQ(fingerprint_by_ssh_keygen(file), imported->fingerprint);
-        EXPECT_EQ(output_of("ssh-keygen -y -P '" + passphrase + "' -f " + file), imported->public_key + "\n");
-        if (!signature.empty())
+        ASSERT_TRUE(replace_file(folder / "passphrase", passphrase));
+        const auto seen = output_of(fmt::format("puttygen -l -E sha256 --old-passphrase {} {}",
+                                                (folder / "passphrase").string(), file));
+        EXPECT_TRUE(seen.contains(imported->fingerprint)) << seen;
+        if (!signature.empty()) { // OpenSSH 10 knows no DSA keys
+            EXPECT_EQ(output_of("ssh-keygen -y -P '" + passphrase + "' -f " + file),
+                      imported->public_key + "\n");
             expect_signs(*parse_private_key(imported->private_key.view(), passphrase), signature, folder);
+        }
         if (!passphrase.empty()) {
             EXPECT_EQ(error_of(text, "wrong"), "Incorrect passphrase");
             for (const std::optional<std::string_view> none : {std::optional<std::string_view>(), {""}})

@@ -59,14 +59,15 @@ TEST(KeyPair, HasACommentOfOneLine) {
 TEST(KeyInfo, TellsWhatAPublicKeyIs) {
     const support::TemporaryFolder folder;
     const auto file = (folder / "key").string();
-    output_of("ssh-keygen -q -t dsa -C 'a  comment' -N '' -f " + file);
-    const auto line = *read_file(file + ".pub");
+    output_of("puttygen -q -t dsa -b 1024 -C 'a  comment' --new-passphrase /dev/null -o " + file);
+    const auto line = output_of("puttygen -O public-openssh " + file);
+    const auto seen = output_of("puttygen -l -E sha256 " + file);
     const auto info = validate_public_key(line);
     ASSERT_TRUE(info) << info.error().display();
     EXPECT_EQ(json::to_text(*info),
               fmt::format(R"({{"valid":true,"keyType":"unknown","fingerprint":"{}","comment":"a  comment",)"
                           R"("publicKey":{},"keySize":null}})",
-                          fingerprint_by_ssh_keygen(file), json::to_text(line)));
+                          seen.substr(seen.find("SHA256:"), 50), json::to_text(line)));
 
     EXPECT_EQ(
         validate_public_key("sk-ssh-ed25519@openssh.com AAAAGnNrLXNzaC1lZDI1NTE5QG9wZW5zc2guY29tAAAAIAAAAAAA"

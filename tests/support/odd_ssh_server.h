@@ -114,13 +114,14 @@ def refuse_channel(transport, request):
     request.get_text()
     tell(transport, paramiko.common.cMSG_CHANNEL_OPEN_FAILURE, [request.get_int(), no_forwards[0]], no_forwards[1])
 
-if wish('no_forwards'):
-    paramiko.Transport._handler_table[paramiko.common.MSG_CHANNEL_OPEN] = refuse_channel
-
 def serve(peer):
     server = Server()
     server.transport = transport = paramiko.Transport(peer)
     transport.add_server_key(key)
+    if wish('no_forwards'):
+        # Some versions of Paramiko call it with the transport as well.
+        refuse = lambda *arguments: refuse_channel(transport, arguments[-1])
+        transport._handler_table = transport._handler_table | {paramiko.common.MSG_CHANNEL_OPEN: refuse}
     transport.start_server(server=server)
 
 key = paramiko.ECDSAKey.generate()

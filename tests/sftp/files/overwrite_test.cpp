@@ -326,11 +326,11 @@ TEST_F(Saving, AnOriginalThatCanNeitherReturnNorGoStaysHidden) {
 }
 
 TEST_F(Saving, AStepThatIsDoneTooLateCostsNeitherTheOriginalNorItsMode) {
+    static support::MovedClock clock; // the sessions keep their clients until the test has ended
     put("file", "old");
     for (const auto& [type, text] : {std::pair{PacketType::lstat, "Failed to create temp file"},
                                      {PacketType::open, "Failed to create temp file"},
                                      {PacketType::rename, "Failed to move the original file aside"}}) {
-        support::MovedClock clock;
         ScriptedSftpServer server([&, was_late = false](SftpRequest& request) mutable {
             if (is_posix_rename(request))
                 return std::optional(request.status(StatusCode::failure));

@@ -3,8 +3,6 @@
 #include "support/temporary_folder.h"
 #include "utils/files.h"
 
-#include <gmock/gmock.h>
-
 using namespace velith;
 using shell::Stores;
 
@@ -63,7 +61,7 @@ TEST_F(StoresTest, LeaveDamagedFilesAlone) {
         EXPECT_FALSE(stores.open(name)) << damaged;
         EXPECT_FALSE(stores.is_open(name));
         EXPECT_EQ(stores.set(name, "a", 1).error(), stores.open(name).error());
-        EXPECT_THAT(stores.content(name).error(), testing::StartsWith(folder / "data" / name));
+        EXPECT_TRUE(stores.content(name).error().starts_with((folder / "data" / name).native()));
         EXPECT_EQ(on_disk(), damaged);
     }
 }
