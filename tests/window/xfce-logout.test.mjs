@@ -16,13 +16,14 @@ import { answerQuestion, hasTheFocus, openWatched } from './windows.mjs'
 
 const ask = (method, ...args) =>
   askBus('org.xfce.SessionManager', '/org/xfce/SessionManager', `org.xfce.Session.Manager.${method}`, ...args)
-function isIdle() {
-  try {
-    return ask('GetState') === 'uint32 1'
-  } catch {
-    return false // the bus doesn't know it yet
-  }
-}
+const isKnown = () =>
+  askBus(
+    'org.freedesktop.DBus',
+    '/org/freedesktop/DBus',
+    'org.freedesktop.DBus.NameHasOwner',
+    'string:org.xfce.SessionManager',
+  ) === 'boolean true'
+const isIdle = () => isKnown() && ask('GetState') === 'uint32 1'
 const logOut = () => ask('Logout', 'boolean:false', 'boolean:true') // without its own question, and saves the session
 
 const set = (name, ...value) => run('xfconf-query', ['-c', 'xfce4-session', '-n', '-p', name, ...value])
@@ -35,13 +36,16 @@ let manager
 /** The programs that start from now on belong to its session. */
 async function startManager() {
   rmSync(sessions, { recursive: true, force: true })
+  set('/general/SaveOnExit', '-t', 'bool', '-s', 'true')
   set('/general/FailsafeSessionName', '-t', 'string', '-s', 'Test')
   set('/sessions/Test/IsFailsafe', '-t', 'bool', '-s', 'true')
   set('/sessions/Test/Count', '-t', 'int', '-s', '1')
   const first = ['sh', '-c', 'echo $SESSION_MANAGER'].flatMap(part => ['-t', 'string', '-s', part])
   set('/sessions/Test/Client0_Command', '-a', ...first)
   for (const agent of ['ssh', 'gpg']) set(`/startup/${agent}-agent/enabled`, '-t', 'bool', '-s', 'false')
-  delete process.env.SESSION_MANAGER // it would take itself for a second one
+  // It would take itself for a second one.
+  delete process.env.SESSION_MANAGER
+  await until(() => !isKnown())
   const started = spawn('xfce4-session', { stdio: ['ignore', 'pipe', 'ignore'] })
   const ended = once(started, 'exit')
   const [address] = await once(createInterface(started.stdout), 'line')
