@@ -4,6 +4,7 @@ extern "C" {
 
 const char* __lsan_default_suppressions(); // NOLINT(bugprone-reserved-identifier)
 const char* __lsan_default_options();      // NOLINT(bugprone-reserved-identifier)
+const char* __tsan_default_options();      // NOLINT(bugprone-reserved-identifier)
 const char* __ubsan_default_options();     // NOLINT(bugprone-reserved-identifier)
 
 const char* __lsan_default_suppressions() {
@@ -15,6 +16,10 @@ const char* __lsan_default_suppressions() {
 
 const char* __lsan_default_options() {
     return "print_suppressions=0";
+}
+
+const char* __tsan_default_options() {
+    return "halt_on_error=1"; // what goes on after a race can wait for ever
 }
 
 const char* __ubsan_default_options() {

@@ -68,6 +68,17 @@ test('an installation starts no service and leaves only those enabled that were,
   }
 })
 
+test('a private desktop speaks English, and ends as its command did, whatever a service has mounted there', () => {
+  const mount =
+    'mkdir "$XDG_RUNTIME_DIR/doc" && bindfs /usr "$XDG_RUNTIME_DIR/doc" && ls "$XDG_RUNTIME_DIR/doc/bin/env"'
+  const env = { ...process.env, LANGUAGE: 'de', LC_MESSAGES: 'de_DE.UTF-8' }
+  const command = ['sh', '-c', `${mount} && env && exit 3`]
+  const { status, stdout } = spawnSync(`${root}/tools/session`, command, { env, encoding: 'utf8' })
+  assert.equal(status, 3)
+  assert.match(stdout, /\/doc\/bin\/env\n/)
+  assert.doesNotMatch(stdout, /de_DE|LANGUAGE/)
+})
+
 test('without a session bus a keyring is made, after its own question', async t => {
   const { DBUS_SESSION_BUS_ADDRESS, ...others } = process.env
   const env = { ...others, HOME: newFolder(), XDG_RUNTIME_DIR: newFolder() }

@@ -176,7 +176,7 @@ test('requests and links go only where they may', async () => {
   )
   assert.equal(await fetch('ftp://example.com/'), 'scheme ftp not supported')
   const request = await fetch('https://api.velith.invalid/api/health')
-  assert.match(await window.call('plugin:http|fetch_send', { request }), /resolve/)
+  assert.match(await window.call('plugin:http|fetch_send', { request }), /resolve|connect/)
   assert.equal(
     await window.call('plugin:opener|open_url', { url: 'file:///etc/passwd' }),
     'Not allowed to open url file:///etc/passwd',

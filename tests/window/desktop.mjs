@@ -8,8 +8,11 @@ import { rowAt } from './lists.mjs'
 import { pointer, press } from './person.mjs'
 
 /** Puts a text on the clipboard, or in the selection "primary". */
-export const copy = (text, selection = 'clipboard') =>
+export async function copy(text, selection = 'clipboard') {
   spawnSync('xclip', ['-selection', selection], { input: text, stdio: ['pipe', 'ignore', 'ignore'] })
+  // It goes on in the background, and only there takes the selection.
+  await until(() => copied(selection) === text.trim())
+}
 
 export const copied = (selection = 'clipboard') => output('xclip', '-selection', selection, '-o')
 
@@ -19,7 +22,7 @@ const activeTitle = () => output('xdotool', 'getactivewindow', 'getwindowname')
 export async function chooseFile(title, path) {
   await until(activeTitle, now => now === title)
   // Typed, the path would race with the chooser's own completion.
-  copy(path)
+  await copy(path)
   // It loses keys while it builds its field: the selection tells what has arrived there.
   await until(async () => {
     for (const key of ['ctrl+a', 'ctrl+v', 'ctrl+a']) {
@@ -28,6 +31,8 @@ export async function chooseFile(title, path) {
     }
     return copied('primary') === path
   })
+  // Its list of paths can be open under the field, or about to open, and then takes all keys. Enter closes it for good.
+  press('Return')
   // It ignores its button until it has looked at the path. One Enter too many would reach the page. Until the
   // window behind it has the focus, keys reach nobody.
   await until(() => {

@@ -152,7 +152,7 @@ test('a secret is on the clipboard, with the hint that nobody should keep it, un
   })
   xdotool('windowfocus', '--sync', id, 'key', 'ctrl+a')
   await until(() => copied('primary') === 'selected')
-  for (const selection of ['clipboard', 'primary']) copy(`own ${selection}`, selection)
+  for (const selection of ['clipboard', 'primary']) await copy(`own ${selection}`, selection)
   await window.call('km_logout')
   assert.deepEqual([copied(), copied('primary')], ['own clipboard', 'own primary'])
   await window.call('plugin:clipboard-manager|write_text', { text: 'plain ü' })

@@ -8,18 +8,19 @@ import { createInterface } from 'node:readline'
 export const program = process.env.VELITH_PROGRAM
 export const pause = time => new Promise(resolve => setTimeout(resolve, time))
 
+// Benchmarks and pictures have no network of their own, and two of them can run at once.
 let lastPort = 10_000 + (process.pid % 1000) * 20
 
 /** Below those that the system hands out by itself: such a one could be somebody else's before it is used. */
-export async function freePort(address = '127.0.0.1') {
+export async function freePort() {
   const port = ++lastPort
-  const server = createServer().listen(port, address)
+  const server = createServer().listen(port, '127.0.0.1')
   const isFree = await once(server, 'listening').then(
     () => true,
     () => false,
   )
   server.close()
-  return isFree ? port : freePort(address)
+  return isFree ? port : freePort()
 }
 
 /** The windows that this test has opened. */
@@ -108,23 +109,20 @@ export async function anotherDevice() {
   }
 }
 
-/** Of the many tests that run at once, another could take a free port before the driver does. This address is ours. */
-const ownAddress = ['127', process.pid >> 16, (process.pid >> 8) & 255, process.pid & 255].join('.')
+/** Whether a process of the group runs. In many containers nobody takes in orphans, and they stay when they have ended. */
+const hasRunning = group =>
+  new RegExp(`^ *${group} [^Z]`, 'm').test(String(execFileSync('ps', ['-e', '-o', 'pgid=', '-o', 'state='])))
 
 async function openIn(env, binary, args) {
-  const port = await freePort(ownAddress)
+  const port = await freePort()
   // With as many open files as on a usual desktop; Node.js has raised the limit for itself and what it starts.
-  const driver = spawn(
-    'prlimit',
-    ['--nofile=1024:', 'WebKitWebDriver', `--host=${ownAddress}`, `--port=${port}`],
-    {
-      env,
-      stdio: ['ignore', 'ignore', 'inherit'],
-      detached: true, // a process group of its own
-    },
-  )
+  const driver = spawn('prlimit', ['--nofile=1024:', 'WebKitWebDriver', `--port=${port}`], {
+    env,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    detached: true, // a process group of its own
+  })
   const send = async (method, path, body) => {
-    const answer = await fetch(`http://${ownAddress}:${port}${path}`, {
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
       method,
       body: body && JSON.stringify(body),
     })
@@ -154,10 +152,8 @@ async function openIn(env, binary, args) {
     // A driver that has lost its session leaves the program running, and the test would wait for it.
     stop: async () => {
       driver.kill()
-      try {
-        for (const end = Date.now() + 10_000; Date.now() < end; await pause(50)) process.kill(-driver.pid, 0)
-        process.kill(-driver.pid, 'SIGKILL')
-      } catch {} // they have ended
+      for (const end = Date.now() + 10_000; hasRunning(driver.pid); await pause(50))
+        if (Date.now() > end) process.kill(-driver.pid, 'SIGKILL')
     },
     kill: async () => {
       process.kill(Number(execFileSync('pgrep', ['-P', String(driver.pid)])), 'SIGKILL')
@@ -260,16 +256,16 @@ function pageOf(running, handle) {
       await window.canBeUsed()
     },
     /** Once the start-up mark has gone, and the unlock screen unless it asks, people can use what is there. */
-    canBeUsed: () =>
-      until(() =>
-        window.run(() => {
-          const has = selector => document.querySelector(selector) !== null
-          const isCovered =
-            has('.unlock-layer:not([inert])') &&
-            (has('[data-shell-arrival]') || !has('.unlock-layer h1, .unlock-layer h2'))
-          return has('main') && !has('.splash-mark') && !isCovered
-        }),
-      ),
+    canBeUsed: () => {
+      const isUncovered = () => {
+        const has = selector => document.querySelector(selector) !== null
+        const isCovered =
+          has('.unlock-layer:not([inert])') &&
+          (has('[data-shell-arrival]') || !has('.unlock-layer h1, .unlock-layer h2'))
+        return has('main') && !has('.splash-mark') && !isCovered
+      }
+      return until(() => window.run(isUncovered).catch(() => false)) // another page may just take its place
+    },
     /** Where an element or the first match of a selector that shows stands, once nothing moves it any more. */
     boxOf: wanted =>
       window.run(async wanted => {

@@ -81,7 +81,7 @@ test('text stays selected in an editor while other text is selected elsewhere, a
   write('news')
   await becomes(() => main.run(() => document.activeElement.value), 'news')
   press('Escape')
-  copy('second')
+  await copy('second')
   await toEditor('hosts')
   press('ctrl+v')
   await hasText(editor, 'second')
@@ -90,7 +90,7 @@ test('text stays selected in an editor while other text is selected elsewhere, a
 })
 
 test('a middle click from another window inserts the text where it falls', async () => {
-  copy('selected', 'primary')
+  await copy('selected', 'primary')
   // The window gets the focus sometimes before and sometimes after CodeMirror hears of the click.
   for (let i = 0; i < 4; ++i) {
     await toEditor('hosts')

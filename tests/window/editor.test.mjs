@@ -170,8 +170,8 @@ test('a file that was only touched on the server is saved without a question', a
 
 test('the middle button inserts what is selected, and only where it is pressed', async () => {
   await editNew({ list: 'text' })
-  copy('copied')
-  copy(' selected', 'primary')
+  await copy('copied')
+  await copy(' selected', 'primary')
   await pointer.moveTo(window, '.cm-line', [0.9, 0.5])
   pointer.click(2)
   await hasText('text selected')

@@ -265,6 +265,7 @@ test('a folder opens in a terminal and a script runs there, once, whatever the s
     await hasPrompt(window, 'lab (1)')
     enter('pwd')
     await shows(window, '\n/home/anna\n')
+    await hasPrompt(window, 'lab (1)')
     press('ctrl+shift+w')
     await there.hasKeys()
 
@@ -272,6 +273,7 @@ test('a folder opens in a terminal and a script runs there, once, whatever the s
     await there.isOnRow('run me')
     await choose('Run in terminal')
     await shows(window, `\nran in ${folder}/${name}\n`)
+    await hasPrompt(window, 'lab (1)')
     press('ctrl+shift+w')
     await there.hasKeys()
     press('BackSpace')

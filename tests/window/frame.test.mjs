@@ -241,7 +241,7 @@ test('a field keeps what was typed into it while its menu is open', async () => 
   const paste = async (selector, text) => {
     const value = () => window.run(selector => document.querySelector(selector)?.value, selector)
     const typed = await value()
-    copy(text)
+    await copy(text)
     assert.deepEqual(await openEditMenu(selector), ['Paste', 'Select all'])
     press('Down', 'Return')
     await until(value, now => now === typed + text)
@@ -276,7 +276,7 @@ test('a click beside an open menu counts for what it falls on', async () => {
   await until(values, ([first, second]) => first + second === 'web')
   assert.deepEqual(await values(), ['', 'web'])
 
-  copy('1')
+  await copy('1')
   await openEditMenu('#first')
   await clickOn('#second', 3)
   await until(() =>

@@ -140,14 +140,22 @@ test('Enter reconnects the files too, and in a terminal only after a pause', asy
 
 test('a terminal that comes back to another machine says so, but not at another address of its own', async () => {
   const all = status => ['lab (1)', 'lab (2)', 'lab'].map(name => `${name} ${status}`)
+  /** The page has read the change once its search shows the new port. */
+  const move = async changes => {
+    await changeElsewhere(window, lab, changes)
+    press('ctrl+shift+t')
+    await window.sees(`anna@127.0.0.1:${changes.port}`)
+    press('ctrl+shift+w')
+    await becomes(statuses, all('connected'))
+  }
   await openFiles(window)
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (1)')
   await pick(window, 'lab')
   await hasPrompt(window, 'lab (2)')
   const moved = await startLine(server)
-  await changeElsewhere(window, lab, { port: moved.port })
-  line.cut() // only now, so that the page has read the change when the tabs reconnect
+  await move({ port: moved.port })
+  line.cut()
   await becomes(statuses, all('disconnected'))
   press('ctrl+shift+r')
   await becomes(statuses, all('connected'))
@@ -155,7 +163,7 @@ test('a terminal that comes back to another machine says so, but not at another 
 
   const otherServer = await startServer()
   const other = await startLine(otherServer)
-  await changeElsewhere(window, lab, { port: other.port, authType: 'password', password: 'secret' })
+  await move({ port: other.port, authType: 'password', password: 'secret' })
   moved.cut()
   await becomes(statuses, all('disconnected'))
   press('ctrl+shift+r')

@@ -14,7 +14,7 @@ export async function startServer(config = '') {
   const [port, keyFile] = String(line).trim().split(' ')
   const folder = dirname(keyFile)
   const inside = (...command) =>
-    run('nsenter', ['--mount', '--target', String(descendantsOf(server.pid)[0]), ...command])
+    run('nsenter', ['--mount', '--root', '--target', String(descendantsOf(server.pid)[0]), ...command])
   return {
     port: Number(port),
     fingerprint: run('ssh-keygen', ['-lf', `${folder}/host_key.pub`]).split(' ')[1],

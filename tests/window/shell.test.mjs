@@ -28,7 +28,8 @@ before(async () => {
   )
   writeFileSync(
     `${home}/.config/mimeapps.list`,
-    '[Default Applications]\nx-scheme-handler/https=note.desktop\ninode/directory=note.desktop\n',
+    // GLib opens a web address with the program for https, and with gvfs with that for http.
+    '[Default Applications]\nx-scheme-handler/https=note.desktop\nx-scheme-handler/http=note.desktop\ninode/directory=note.desktop\n',
   )
   window = await openWindow()
   ;[id] = await until(windowIds, found => found.length === 1)

@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
 import { data, run } from './device.mjs'
-import { openWindow, until } from './driver.mjs'
+import { freePort, openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre } from './lists.mjs'
 import { focusIsOn, hasPrompt, pick, pointer, press, tabUntil } from './person.mjs'
 import { isOpen } from './server-account.mjs'
@@ -14,9 +14,11 @@ import { closeWindow } from './windows.mjs'
 const ssh = `${process.env.HOME}/.ssh`
 let window
 let server
+let localPort
 
 before(async () => {
   server = await startServer()
+  localPort = await freePort()
   mkdirSync(ssh)
   writeFileSync(`${ssh}/work`, server.userKey, { mode: 0o600 })
   run('ssh-keygen', ['-q', '-p', '-a', '2', '-P', '', '-N', 'phrase', '-f', `${ssh}/work`])
@@ -27,7 +29,7 @@ before(async () => {
       Port ${server.port}
     Host web1
       ProxyJump gate
-      LocalForward 8080 db:5432
+      LocalForward ${localPort} db:5432
       ForwardAgent <b>yes</b>
     Host old
       ProxyCommand nc %h %p
@@ -107,7 +109,7 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
     'user anna',
     `port ${server.port}`,
     'proxyjump gate',
-    'localforward [localhost]:8080 [db]:5432',
+    `localforward [localhost]:${localPort} [db]:5432`,
   ])
     assert.ok(settings.includes(line), line)
   assert.doesNotMatch(readFileSync(file, 'utf8'), /PRIVATE KEY|phrase/)

@@ -38,7 +38,7 @@ async function received(input) {
 
 test('no way of pasting lets the text end its own brackets', async () => {
   const text = 'a\x1b[201~\x03\x15\x7f\u009b\tü'
-  for (const selection of ['clipboard', 'primary']) copy(text, selection)
+  for (const selection of ['clipboard', 'primary']) await copy(text, selection)
   await pointer.moveTo(window, '.xterm')
   for (const paste of [() => press('ctrl+shift+v'), () => press('shift+Insert'), () => pointer.click(2)]) {
     const line = await received(async () => {

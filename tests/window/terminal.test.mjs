@@ -198,7 +198,7 @@ test('a selection of several lines is pasted with its line feeds, and whole when
   pointer.click(1, 2)
   xdotool('keyup', 'shift')
   await until(() => copied('primary') === 'clicks')
-  copy('elsewhere', 'primary')
+  await copy('elsewhere', 'primary')
   pointer.click()
   await shows(window, '^[[M#')
   assert.equal(copied('primary'), 'elsewhere')
@@ -259,7 +259,7 @@ test('what is typed comes after a paste whose text takes its time', async t => {
 
 test('the keys paste the clipboard, the middle button only ever the selection', async () => {
   await window.call('plugin:clipboard-manager|write_text', { text: 'clipboard-$((3*3))' })
-  copy('selected', 'primary')
+  await copy('selected', 'primary')
   write('echo ')
   press('ctrl+shift+v')
   await shows(window, 'echo clipboard-')
@@ -465,7 +465,7 @@ test('panes of one tab can hear the same typing, but not what their terminals an
   await shows(window, '\n$')
   press('ctrl+shift+Left')
   await focusIsOn(window, 'terminal lab')
-  copy('cd /\necho in-$PWD\ncd')
+  await copy('cd /\necho in-$PWD\ncd')
   press('ctrl+shift+v', 'Return')
   await allShow(2, 'in-/\n')
   await window.click('button', 'Stop')

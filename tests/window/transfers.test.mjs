@@ -272,5 +272,6 @@ test('the end of the program leaves no half of an upload', async () => {
   hasEnded = true
   process.kill(Number(pid), 'SIGTERM')
   line.rate.up = Infinity
-  await until(() => !existsSync(`${remote}/large`) || statSync(`${remote}/large`).size === large.length)
+  const isWholeOrGone = file => file === undefined || file.size === large.length
+  await until(() => isWholeOrGone(statSync(`${remote}/large`, { throwIfNoEntry: false })))
 })

@@ -76,7 +76,8 @@ test('a chosen file needs its passphrase, and brings the certificate beside it',
   makeKeyFile('authority')
   const sign = end =>
     run('ssh-keygen', ['-s', `${home}/authority`, '-I', 'me', '-V', `20200101:${end}`, `${home}/signed.pub`])
-  sign('20900615')
+  // At noon: ssh-keygen and the web view can differ by an hour in what they know of the zone.
+  sign('209006151200')
   await window.click('button', 'New key')
   await window.click('radio', 'Add a key you have')
   await window.click('button', 'Choose a file…')
@@ -99,7 +100,7 @@ test('a chosen file needs its passphrase, and brings the certificate beside it',
   await window.click('button', 'Cancel')
 
   // The same file again renews the certificate of the key that is here.
-  sign('20950615')
+  sign('209506151200')
   await dropFile(window, `${home}/signed`)
   await keyIsRead()
   await window.type('Passphrase', 'open sesame')

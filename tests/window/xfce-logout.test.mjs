@@ -16,7 +16,14 @@ import { answerQuestion, hasTheFocus, openWatched } from './windows.mjs'
 
 const ask = (method, ...args) =>
   askBus('org.xfce.SessionManager', '/org/xfce/SessionManager', `org.xfce.Session.Manager.${method}`, ...args)
-const isIdle = () => ask('GetState') === 'uint32 1'
+const isKnown = () =>
+  askBus(
+    'org.freedesktop.DBus',
+    '/org/freedesktop/DBus',
+    'org.freedesktop.DBus.NameHasOwner',
+    'string:org.xfce.SessionManager',
+  ) === 'boolean true'
+const isIdle = () => isKnown() && ask('GetState') === 'uint32 1'
 const logOut = () => ask('Logout', 'boolean:false', 'boolean:true') // without its own question, and saves the session
 
 const set = (name, ...value) => run('xfconf-query', ['-c', 'xfce4-session', '-n', '-p', name, ...value])
@@ -29,13 +36,16 @@ let manager
 /** The programs that start from now on belong to its session. */
 async function startManager() {
   rmSync(sessions, { recursive: true, force: true })
+  set('/general/SaveOnExit', '-t', 'bool', '-s', 'true')
   set('/general/FailsafeSessionName', '-t', 'string', '-s', 'Test')
   set('/sessions/Test/IsFailsafe', '-t', 'bool', '-s', 'true')
   set('/sessions/Test/Count', '-t', 'int', '-s', '1')
   const first = ['sh', '-c', 'echo $SESSION_MANAGER'].flatMap(part => ['-t', 'string', '-s', part])
   set('/sessions/Test/Client0_Command', '-a', ...first)
   for (const agent of ['ssh', 'gpg']) set(`/startup/${agent}-agent/enabled`, '-t', 'bool', '-s', 'false')
-  delete process.env.SESSION_MANAGER // it would take itself for a second one
+  // It would take itself for a second one.
+  delete process.env.SESSION_MANAGER
+  await until(() => !isKnown())
   const started = spawn('xfce4-session', { stdio: ['ignore', 'pipe', 'ignore'] })
   const ended = once(started, 'exit')
   const [address] = await once(createInterface(started.stdout), 'line')
@@ -66,12 +76,13 @@ test('it asks before unsaved text is lost, and lets the save end that is under w
   write('own ')
 
   const calls = await window.watchCalls()
-  line.rate.up = 2000
+  line.signal('SIGSTOP') // the question comes while the save lasts
   press('ctrl+s')
   await until(async () => (await calls()).some(([command]) => command === 'sftp_write_file'))
   const pid = Number(output('xdotool', 'getwindowpid', windowIds()[0]))
   logOut()
   await answerQuestion('Tab', 'Return')
+  line.signal('SIGCONT')
   await until(() => !isRunning(pid))
   await manager.ended
   assert.equal(readFileSync(`${there.folder}/large.conf`, 'utf8'), `my own ${'a'.repeat(2000)}`)
