@@ -190,7 +190,6 @@ Result<void, AppError> ZipArchive::unpack(const ZipMember& member, const Take& t
         return Fail(damaged());
     auto at = member.offset + header_size + u16(header, 26) + u16(header, 28);
     auto left = member.packed_size;
-    std::uint64_t size = 0;
     std::uint32_t crc = 0;
     const auto next_packed = [&]() -> Result<std::string_view, AppError> {
         const auto packed = TRY(bytes_at(at, std::min(left, piece)));
@@ -199,7 +198,6 @@ Result<void, AppError> ZipArchive::unpack(const ZipMember& member, const Take& t
         return packed;
     };
     const auto hand_on = [&](std::string_view bytes) {
-        size += bytes.size();
         crc = static_cast<std::uint32_t>(crc32_z(crc, as_bytes(bytes).data(), bytes.size()));
         return take(bytes);
     };
@@ -250,7 +248,8 @@ Result<void, AppError> ZipArchive::unpack(const ZipMember& member, const Take& t
         default: return Fail(IoError::other("Compression method not supported"));
         }
     };
-    if (TRY(unpack_all()) && (size != member.size || crc != member.crc))
+    // Not the size: some programs write only the lowest bits of a large one.
+    if (TRY(unpack_all()) && crc != member.crc)
         return Fail(IoError::other("CRC error"));
     return {};
 }
