@@ -59,10 +59,14 @@ ChannelPump::ChannelPump(ssh_session session, FloodGuard& flood_guard, std::uniq
 
 ChannelPump::~ChannelPump() {
     ssh_remove_channel_callbacks(channel_, &callbacks_);
-    if (!is_closed_ && ssh_channel_is_open(channel_))
+    if (!is_closed_ && ssh_channel_is_open(channel_)) {
         flood_guard_.close(channel_);
-    else
-        ssh_channel_free(channel_);
+        return;
+    }
+    // While the socket is full, the first call sends no more than the end of file. Freeing is the second.
+    if (is_closed_)
+        ssh_channel_close(channel_);
+    ssh_channel_free(channel_);
 }
 
 bool ChannelPump::read() {

@@ -50,7 +50,7 @@ std::string words_of(ssh_session session) {
 std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
     const auto session = thread.session().get();
     // Since its version 0.11 the library takes it for a refusal when the server hangs up.
-    if (answer == SSH_AUTH_DENIED && !thread.session().is_alive())
+    if (answer == SSH_AUTH_DENIED && ssh_version(SSH_VERSION_INT(0, 11, 0)) && !thread.session().is_alive())
         return Fail(thread.error());
     if (answer == SSH_AUTH_DENIED || answer == SSH_AUTH_PARTIAL)
         thread.session().take_notice(); // one that everybody gets is no reason why the server hangs up later
@@ -76,6 +76,8 @@ Answer<SignInAnswer> sign_in(ConnectionThread& thread, const std::stop_token& st
         thread.close(""); // nobody can go on with half a sign-in
         return Fail(ConnectionError::given_up(stop));
     }
+    if (!answer && answer.error().kind == Kind::lost)
+        thread.wait_for_end(stop); // then loss() tells why
     if (answer && answer->kind == SignInAnswer::Kind::signed_in)
         thread.drop_signer();
     return answer;

@@ -53,7 +53,10 @@ void FloodGuard::look() {
 int FloodGuard::take_late_data(ssh_session, ssh_channel channel, void*, std::uint32_t unread, int is_error,
                                void* guard) {
     auto& self = *static_cast<FloodGuard*>(guard);
-    self.late_data_[channel][is_error != 0] = unread;
+    const auto late = self.late_data_.find(channel);
+    if (late == self.late_data_.end())
+        return 0; // the server goes on after it has closed the channel
+    late->second[is_error != 0] = unread;
     std::size_t all = 0;
     for (const auto& [closed, sizes] : self.late_data_)
         all += sizes[0] + sizes[1];
@@ -63,8 +66,8 @@ int FloodGuard::take_late_data(ssh_session, ssh_channel channel, void*, std::uin
 
 void FloodGuard::forget(ssh_session, ssh_channel channel, void* guard) {
     auto& self = *static_cast<FloodGuard*>(guard);
-    self.late_data_.erase(channel);
-    self.closed_.push_back(channel); // the library still uses it when this returns
+    if (self.late_data_.erase(channel))
+        self.closed_.push_back(channel); // the library still uses it when this returns
 }
 
 } // namespace velith::ssh

@@ -112,6 +112,31 @@ TEST(Channel, IsClosedAlsoWhileNothingCanBeSent) {
     }));
 }
 
+// Some servers go on when a command that prints much is closed early.
+TEST(Channel, MayGetMoreAfterItsEnd) {
+    for (const std::string late : {"MSG_CHANNEL_DATA, 'late'", "MSG_CHANNEL_CLOSE, "}) {
+        SCOPED_TRACE(late);
+        const OddSshServer server("from paramiko import Message, Transport\n"
+                                  "from paramiko.common import *\n"
+                                  "def close(channel, _):\n"
+                                  "    for kind, *texts in (MSG_CHANNEL_CLOSE, ), (" +
+                                  late +
+                                  "):\n"
+                                  "        message = Message()\n"
+                                  "        message.add_byte(byte_chr(kind))\n"
+                                  "        message.add_int(channel.remote_chanid)\n"
+                                  "        for text in texts: message.add_string(text)\n"
+                                  "        channel.get_transport()._send_message(message)\n"
+                                  "Transport._channel_handler_table[MSG_CHANNEL_CLOSE] = close\n"
+                                  "Transport._channel_handler_table[MSG_CHANNEL_EOF] = lambda *_: None\n"
+                                  "ending = lambda channel: None\n");
+        const auto connection = connect(server.port());
+        ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+        for (int i = 0; i < 20; ++i)
+            EXPECT_TRUE(connection->exec("true", {}));
+    }
+}
+
 TEST(Channel, TellsTheServerTheUsersLocale) {
     const SshServer server("AcceptEnv LANG");
     const auto connection = sign_in(server);
