@@ -1,12 +1,16 @@
+import { spawnSync } from 'node:child_process'
+
 import { compare, measureAside } from '../compare.mjs'
 
 const program = 'bench/bench_files'
+// Since version 0.11 the protocol library lets a server send no more than 2 MiB ahead, as sftp does.
+const isAheadOfSftp = spawnSync('pkg-config', ['--atleast-version=0.11', 'libssh']).status !== 0
 
 for (const [name, most, times, ...task] of [
   ['200 MB down', 1.15, 5, 'down', 0],
   ['200 MB up with its check', 1.2, 5, 'up', 0],
-  ['200 MB down, round trip of 50 ms', 0.4, 1, 'down', 50],
-  ['200 MB up with its check, 50 ms', 0.75, 1, 'up', 50],
+  ['200 MB down, round trip of 50 ms', isAheadOfSftp ? 0.4 : 1.15, 1, 'down', 50],
+  ['200 MB up with its check, 50 ms', isAheadOfSftp ? 0.75 : 1.2, 1, 'up', 50],
   ['10,000 small files down', 1.5, 3, 'folder_down', 0, 10_000],
   ['10,000 small files up', 2, 3, 'folder_up', 0, 10_000],
   ['a folder of 99,998 entries', 1, 3, 'list', 0, 99_998],
