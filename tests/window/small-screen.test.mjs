@@ -45,6 +45,8 @@ test('every window opens with all its edges in sight, also one that was larger o
   const larger = { x: 500, y: 300, width: 1900, height: 600, isMaximised: false, isFullscreen: false }
   writeFileSync(`${data}/.window-state.json`, JSON.stringify({ main: larger }))
   window = await openWindow()
-  await windowsShow(1)
-  await until(shownWindows, ([main]) => isInSight(main) && main.width === 1024 && main.height === 600)
+  // The window manager can still list the one before.
+  await until(shownWindows, shown =>
+    shown.some(main => isInSight(main) && main.width === 1024 && main.height === 600),
+  )
 })
