@@ -1,5 +1,5 @@
 // Starts the program for tests under a WebDriver and gives its first window's page, which leads to the others.
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
@@ -156,7 +156,8 @@ async function openIn(env, binary, args) {
         if (Date.now() > end) process.kill(-driver.pid, 'SIGKILL')
     },
     kill: async () => {
-      process.kill(Number(execFileSync('pgrep', ['-P', String(driver.pid)])), 'SIGKILL')
+      // The program may have ended by itself. A driver that goes on would keep the test from its end.
+      spawnSync('pkill', ['-KILL', '-P', String(driver.pid)])
       driver.kill()
       await once(driver, 'exit')
     },
