@@ -1,6 +1,6 @@
 import { Check, ChevronRight, type LucideIcon } from 'lucide-react'
 import { ContextMenu as Context, DropdownMenu as Dropdown } from 'radix-ui'
-import { Fragment, useRef, type ReactNode, type SyntheticEvent } from 'react'
+import { Fragment, useRef, useState, type ReactNode, type SyntheticEvent } from 'react'
 
 import { classes } from './classes'
 import { Keys } from './keys'
@@ -25,14 +25,18 @@ export interface MenuItem {
 /** Groups of items with a line between them. What is false or missing is left out. */
 export type MenuEntries = readonly (MenuItem | 'line' | false | null | undefined)[]
 
-/** The entries, or a function that gives them when the menu opens. */
+/**
+ * The entries, or a function that gives them when the menu opens. Those stay until it closes: they act on what it was
+ * opened for, whatever changes meanwhile.
+ */
 type MadeEntries = MenuEntries | (() => MenuEntries)
 
 type Kind = typeof Dropdown | typeof Context
 
 function Entries({ kind, entries }: { kind: Kind; entries: MadeEntries }) {
   const Menu = kind as typeof Dropdown
-  const made = typeof entries === 'function' ? entries() : entries
+  const [atOpening] = useState(() => (typeof entries === 'function' ? entries() : undefined))
+  const made = atOpening ?? (entries as MenuEntries)
   const shown = made.filter(entry => Boolean(entry)) as (MenuItem | 'line')[]
   return shown.map((entry, i) => {
     if (entry === 'line')

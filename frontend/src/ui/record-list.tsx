@@ -193,6 +193,8 @@ export function RecordList<T>(props: Props<T>) {
               }}
               onDragEnd={() => onDrag?.(false)}
               onMouseDown={event => press(event, index, name)}
+              // Something else can have been selected since the press, and the menu is for this row.
+              onContextMenu={event => press(event, index, name)}
               onClick={event => {
                 if (!event.shiftKey && !event.ctrlKey) go(index, false)
               }}

@@ -87,7 +87,7 @@ export function HostsPage() {
   const edit = (item: Item) => {
     if (!canChange([item])) return
     if ('folder' in item) ask({ kind: 'folder', folder: item.folder })
-    if (isHost(item)) ask({ kind: 'host', host: useHosts.getState().hosts.get(item.id) })
+    if (isHost(item)) ask({ kind: 'host', host: useHosts.getState().hosts.get(item.id) ?? item })
   }
   const remove = () => canChange(chosen) && ask({ kind: 'delete', ids: chosen.map(({ id }) => id) })
   const close = () => ask(undefined)

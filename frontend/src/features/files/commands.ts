@@ -66,7 +66,10 @@ const beginNew = (browser: Browser, kind: 'file' | 'folder') =>
  * Brings the chosen rows into the folder that the other side shows. Single members of an archive can't be extracted, so
  * there is none there.
  */
-export function transferCommand({ browser, other }: Pane): MenuItem | undefined {
+export function transferCommand(
+  { browser, other }: Pane,
+  findChosen = browser.chosenAhead,
+): MenuItem | undefined {
   const { side, archive } = browser.getState()
   if (!other || archive) return undefined
   const isDownload = side.sessionId !== undefined
@@ -77,7 +80,7 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     disabled: other.getState().archive !== undefined,
     onSelect: () =>
       browser.inTurn(() => {
-        const { entries, areGiven } = browser.chosenAhead()
+        const { entries, areGiven } = findChosen()
         void send(browser.getState().side, entries, { browser: other }, areGiven)
       }, browser.arrival),
   }
@@ -145,6 +148,7 @@ export function rowCommands(pane: Pane): MenuEntries {
       { label: 'Extract archive', icon: PackageOpen, onSelect: () => void extract(browser, [archive]) },
     ]
   const archives = entries.every(isArchive) ? entries : []
+  const chosen = browser.chosenAhead()
   return [
     openIt,
     !entry.isDir &&
@@ -163,7 +167,7 @@ export function rowCommands(pane: Pane): MenuEntries {
       },
     entry.isDir ? openingTerminal(side, entry.path) : runningInTerminal(side, entry),
     'line',
-    transferCommand(pane),
+    transferCommand(pane, () => chosen),
     sessionId !== undefined && {
       label: 'Download to…',
       icon: FolderDown,

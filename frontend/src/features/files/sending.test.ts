@@ -7,7 +7,7 @@ import { dropSession, putSession, type FileSession } from '../sftp/store'
 import { upload, download, isQueueing, unfinishedCount } from '../transfers/store'
 import { giveName } from './actions'
 import { createBrowser, type Browser } from './browser'
-import { commandFor, folderCommands, transferCommand } from './commands'
+import { commandFor, folderCommands, rowCommands, transferCommand } from './commands'
 import { thisComputer, type Side } from './side'
 
 vi.mock('../transfers/store', async importOriginal => ({
@@ -118,6 +118,15 @@ test('what is getting a new name is downloaded under that, whatever somebody cho
   await answer('/there/a to /there/new')
   await answer('/there')
   expect(vi.mocked(download).mock.calls).toMatchObject([['session', [{ path: '/there/new' }], '/here']])
+})
+
+test('a menu sends the rows for which it was opened, whatever is chosen meanwhile', async () => {
+  there.pick(0, 'only')
+  const menu = rowCommands({ browser: there, other: here, ask: () => {} })
+  there.pick(1, 'only')
+  commandFor(menu, 'Ctrl+Enter')!()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(vi.mocked(download).mock.calls).toMatchObject([['session', [{ path: '/there/a' }], '/here']])
 })
 
 test('files pasted for a folder that takes long are those that were on the clipboard then', async () => {
