@@ -112,11 +112,14 @@ void PageWindow::make_window(const WindowDefinition& definition) {
 // What connects the page with the back end.
 WebKitUserContentManager* PageWindow::make_content() {
     auto* content = webkit_user_content_manager_new();
-    on(content, "script-message-received::velith", [this](WebKitJavascriptResult* result) {
+    // WebKit can keep it for longer than the window, and hand over what the page has sent last.
+    on(content, "script-message-received::velith", [link = link_](WebKitJavascriptResult* result) {
+        if (!link->window)
+            return;
         GBytes* message = jsc_value_to_string_as_bytes(webkit_javascript_result_get_js_value(result));
         gsize size = 0;
         auto* text = static_cast<const char*>(g_bytes_get_data(message, &size));
-        take_message({text, size});
+        link->window->take_message({text, size});
         wipe(const_cast<char*>(text), size); // it can hold a password
         g_bytes_unref(message);
     });
