@@ -5,7 +5,9 @@ import { promisify } from 'node:util'
 export const folder = process.argv[2]
 
 function valuesOf(command, { stdout, stderr }) {
-  const values = stdout.trim().split('\n').at(-1).split(' ').map(Number)
+  // What ends in the background can still log behind them.
+  const line = stdout.split('\n').findLast(line => /^[\d. ]+$/.test(line)) ?? ''
+  const values = line.split(' ').map(Number)
   if (!values.every(value => value > 0)) throw Error(`${command.join(' ')}: ${stdout}${stderr}`)
   return values
 }
@@ -13,7 +15,7 @@ function valuesOf(command, { stdout, stderr }) {
 // Programs log to their output, a line or two for each of thousands of files.
 const options = { encoding: 'utf8', maxBuffer: Infinity }
 
-/** A function gives its values; a program of the build prints them on its last line. */
+/** A function gives its values; a program of the build prints them on its last line of numbers. */
 export const measure = (program, ...args) => {
   if (typeof program === 'function') return program()
   return valuesOf([program, ...args], spawnSync(`${folder}/${program}`, args, options))
