@@ -248,6 +248,11 @@ void Exchange::write_requests(const std::stop_token& stop) {
 }
 
 void Exchange::read_answers(const std::stop_token& stop) {
+    {
+        // What a host prints before it is asked anything, such as a greeting, is told to whoever asks first.
+        auto state = state_.lock();
+        state_.wait(state, stop, {}, [](const State& now) { return now.ended || now.next_id > 0; });
+    }
     while (read_answer(stop)) {
     }
     const auto& refusal = stream_.refusal();

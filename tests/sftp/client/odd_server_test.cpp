@@ -1,3 +1,4 @@
+#include "sftp/client/exchange.h"
 #include "sftp/client/pace.h"
 #include "sftp/client/patience.h"
 #include "support/moved_clock.h"
@@ -97,6 +98,21 @@ TEST_F(OddServer, AFileThatIsBeingClosedIsNoTimeoutForWhoeverHasPatience) {
     EXPECT_TRUE(is_awaited(removal));
     closing = nullptr;
     EXPECT_EQ(failure_of(removal({})), "The host stopped responding"); // the server may never answer
+}
+
+TEST_F(OddServer, AGreetingIsToldToWhoeverAsksFirstAlsoWhenItCameBefore) {
+    int ends[2];
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    const Descriptor host(ends[0]);
+    const std::string_view greeting = "Welcome to web1\n";
+    ASSERT_EQ(::send(host.get(), greeting.data(), greeting.size(), 0), std::ssize(greeting));
+    const auto exchange = std::make_shared<Exchange>(
+        std::make_unique<support::SocketStream>(Descriptor(ends[1])), system_time());
+    tasks::wait_for({}, 50ms); // time enough to take the greeting for an answer to nobody
+    const auto answer = exchange->call(make_packet(PacketType::init), {});
+    ASSERT_FALSE(answer);
+    EXPECT_TRUE(answer.error().text.contains("the host printed \"Welcome to web1\" first"))
+        << answer.error().text;
 }
 
 TEST_F(OddServer, AHandleThatComesTooLateIsClosed) {
