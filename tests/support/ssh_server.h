@@ -152,7 +152,7 @@ class SshServer {
     bool start() {
         const auto script = fmt::format(
             "umask 022 && cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
-            "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
+            "for folder in /run /root /home /var/log; do mount -t tmpfs none $folder || exit; done && "
             "mkdir /run/etc && mount --rbind /etc /run/etc && mount -o remount,bind,ro /run/etc && "
             "mount -t tmpfs -o mode=755 none /etc && ln -s /run/etc/* /etc && "
             "for file in passwd shadow sudoers pam.d; do rm -f /etc/$file && cp -a $file /etc || exit; done "
