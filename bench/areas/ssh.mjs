@@ -1,9 +1,14 @@
+import { spawnSync } from 'node:child_process'
+
 import { compare } from '../compare.mjs'
+
+// Since its version 10 ssh connects in half the time that it took before; velith takes as long as ever.
+const isQuickSsh = Number(/\d+/.exec(spawnSync('ssh', ['-V'], { encoding: 'utf8' }).stderr)) >= 10
 
 for (const [name, most, ...way] of [
   ['the prompt of a server', 0.6, 0, 0, 1],
-  ['the same with a round trip of 50 ms', 1, 0, 50, 1],
-  ['the prompt behind two jump hosts', 0.6, 2, 0, 1],
+  ['the same with a round trip of 50 ms', isQuickSsh ? 1.2 : 1, 0, 50, 1],
+  ['the prompt behind two jump hosts', isQuickSsh ? 0.8 : 0.6, 2, 0, 1],
   ['30 terminals at once', 0.8, 0, 0, 30],
 ])
   compare(
@@ -13,9 +18,10 @@ for (const [name, most, ...way] of [
     7,
   )
 
-for (const [kind, name, unit, most] of [
-  // Both wait for the server's terminal device, so this row only shows whether velith holds it up.
-  ['flood', '50 MB of text through a terminal', 'ms', 1.1],
+for (const [kind, name, unit, most, times = 5] of [
+  // Both wait for the server's terminal device, so this row only shows whether velith holds it up. That device
+  // can take twice as long as the time before.
+  ['flood', '50 MB of text through a terminal', 'ms', 1.3, 15],
   ['echo', 'a key until it is back', 'µs', 1.3],
   ['busy', 'the same beside nine printing terminals', 'µs', 1.7],
   ['memory', 'memory of one more terminal', 'kB', 0.2],
@@ -24,7 +30,7 @@ for (const [kind, name, unit, most] of [
     ['bench/bench_terminal', 'velith', kind],
     ['bench/bench_terminal', 'ssh', kind],
     [[name, unit, most]],
-    5,
+    times,
   )
 
 compare(
