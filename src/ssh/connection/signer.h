@@ -16,8 +16,9 @@
 // Signing over the SSH agent protocol (draft-miller-ssh-agent).
 namespace velith::ssh {
 
-// A key that signs a login. The protocol library never sees the private part: a key in memory and a security
-// key answer in the same way.
+// A key that signs a login. A key in memory and a security key answer in the same way. The protocol library
+// could sign with the former by itself, which would save a round trip, but it leaves copies of private keys
+// behind.
 struct SigningKey {
     Bytes public_blob; // of the key or its certificate
     // flags: 2 and 4 ask an RSA key for SHA-256 and SHA-512. Gives the SSH signature blob. May take minutes.
