@@ -264,8 +264,10 @@ SshConnection::connect(Descriptor socket, const std::string& user, const std::st
                 return session.server_key();
             if (session.is_identified())
                 return Fail(ConnectionError{Kind::lost, readable(session.error()), 0, true});
-            return Fail(
-                ConnectionError{Kind::lost, "The server closed the connection before it identified itself"});
+            const auto words = readable(session.words_instead());
+            return Fail(ConnectionError{
+                Kind::lost, words.empty() ? "The server closed the connection before it identified itself"
+                                          : fmt::format("The host hung up: \"{}\"", words)});
         }));
     return connection;
 }

@@ -107,6 +107,8 @@ void ProtocolSession::ask_first_for(const std::vector<std::string>& host_key_typ
 
 int ProtocolSession::connect() {
     library_socket_.release(); // from now on the library closes it
+    if (!is_identified())
+        look_for_words();
     const int answer = ssh_connect(session_);
     set_non_blocking(socket_.get()); // the library has just made it blocking
     if (answer == SSH_OK) {
@@ -114,6 +116,16 @@ int ProtocolSession::connect() {
         ssh_event_add_session(event_, session_);
     }
     return answer;
+}
+
+// The library drops such words, so this looks at what it is about to read. Words come in whole lines.
+void ProtocolSession::look_for_words() {
+    char bytes[200];
+    const auto size = recv(socket_.get(), bytes, sizeof bytes, MSG_PEEK | MSG_DONTWAIT);
+    const std::string_view said(bytes, std::max<ssize_t>(size, 0));
+    if (const auto end = said.rfind('\n'); end != said.npos)
+        words_instead_ = said.substr(0, end);
+    std::ranges::replace(words_instead_, '\n', ' ');
 }
 
 std::string ProtocolSession::server_key() const {

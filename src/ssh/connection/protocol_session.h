@@ -34,6 +34,9 @@ class ProtocolSession {
     std::string server_key() const; // algorithm and Base64
     bool is_identified() const;     // whether the server told its version
 
+    // What it has said instead, such as that it lets nobody in from here for a while.
+    const std::string& words_instead() const { return words_instead_; }
+
     // Lets the library read and write what it can. False when it stopped early, so that other work gets a
     // turn.
     bool pump();
@@ -57,6 +60,8 @@ class ProtocolSession {
     void say_goodbye(const std::string& text);
 
   private:
+    void look_for_words();
+
     Descriptor socket_;
     Descriptor library_socket_; // until connect() gives it to the library
     std::string user_;
@@ -64,6 +69,7 @@ class ProtocolSession {
     ssh_event event_;
     FloodGuard flood_guard_;
     bool is_connected_ = false;
+    std::string words_instead_;
     std::string last_notice_;
 };
 

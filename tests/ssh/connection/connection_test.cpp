@@ -193,6 +193,15 @@ TEST(Connection, FailsWhereNoSshServerIs) {
     const auto error = try_with([](Descriptor) {}, {});
     EXPECT_EQ(error.text, "The server closed the connection before it identified itself");
     EXPECT_FALSE(error.was_identified);
+    const std::pair<std::string, std::string> instead[] = {
+        {"Not allowed at this time\r\n", "The host hung up: \"Not allowed at this time\""},
+        {"HTTP/1.1 400 Bad Request\r\nServer: x\r\n",
+         "The host hung up: \"HTTP/1.1 400 Bad Request Server: x\""},
+        {"\x15\x03\x01 F", error.text}, // a protocol without words
+    };
+    for (const auto& [said, text] : instead)
+        EXPECT_EQ(try_with([&](Descriptor peer) { send(peer.get(), said.data(), said.size(), 0); }, {}).text,
+                  text);
     const auto say_nonsense = [](Descriptor peer) { send(peer.get(), "SSH-2.0-x\r\nwhat?", 16, 0); };
     EXPECT_TRUE(try_with(say_nonsense, {}).was_identified);
 
